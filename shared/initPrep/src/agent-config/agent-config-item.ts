@@ -2,32 +2,32 @@ import type { McpSecretRef } from "./rules/mcp-secret-refs.ts";
 
 /** One piece of the person's agent settings, which travels as a whole or not at all. */
 export interface AgentConfigItem extends ClassifiedAgentConfigItem {
-  /** The labels of the secrets in it; never a value. */
+  /** The labels of the item's secrets, never their values. */
   maskedSecret: string | null;
   sizeBytes: number;
   fileWarnings: ItemFileWarning[];
   source: AgentConfigItemSource;
 }
 
-/** What the rules say of an item, before anybody has looked at its files. */
+/** An item as the rules classify it, before its files are measured and checked. */
 export interface ClassifiedAgentConfigItem {
   id: string;
   agent: Agent;
   category: "memory_file" | "settings" | "skill" | "command" | "subagent" | "mcp_server" | "credential_file";
   portability: Portability;
   defaultSelected: boolean;
-  /** For the person who chooses. */
+  /** Shown to the person who chooses what travels. */
   reason: string;
   label: string;
   path: string;
-  /** The MCP server that names a credential file. */
+  /** For a credential file: the item id of the MCP server that uses it. */
   parentItemId: string | null;
   secretRefs: readonly McpSecretRef[];
 }
 
 export type Agent = "claude" | "codex";
 
-/** Copied as it is; needs a new sign-in on the machine; or leans on something of this computer. */
+/** Whether the copy works as it is, needs a new sign-in, or may need programs or files of this computer. */
 export type Portability = "portable" | "needs_reauth" | "local_risk";
 
 export type AgentConfigItemSource =
@@ -36,16 +36,16 @@ export type AgentConfigItemSource =
   | { kind: "credential_file"; sourcePath: string; parentItemId: string; secretRef: McpSecretRef };
 
 export interface AgentConfigFileWarning {
-  /** Below the folder that was walked; empty for itself. */
+  /** Relative to the folder that was walked; empty for that folder itself. */
   relativePath: string;
   code: "symlink_target_missing" | "symlink_cycle" | "external_symlink";
   message: string;
 }
 
-/** A skill of its own has no path: it lies elsewhere than the folder that was walked. */
+/** Warnings about skills have no `relativePath`: even a single skill's would begin at the folder of all skills. */
 type ItemFileWarning = Omit<AgentConfigFileWarning, "relativePath"> & Partial<AgentConfigFileWarning>;
 
-/** Empty when a saved scan names none. */
+/** Returns an empty string if a saved scan lacks the path. */
 export function getSourcePath({ path, source }: AgentConfigItem): string {
   return source.sourcePath || path || "";
 }

@@ -1,10 +1,10 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { AgentConfigItem } from "./agent-config-item.ts";
 
-/** Item ids, and whether each travels. */
+/** Whether each item travels, by item id. */
 export type AgentConfigSelection = Record<string, boolean>;
 
-/** Exactly the items of the scan. What travels within a chosen folder isn't chosen once more by itself. */
+/** Returns an entry for each item of the scan. Deselects skills that a chosen folder already contains. */
 export function normalizeAgentConfigSelection({
   agentConfig,
   selection,
@@ -27,7 +27,7 @@ export function normalizeAgentConfigSelection({
   return Object.fromEntries(items.map((item) => [item.id, requested[item.id] === true && !isCovered(item)]));
 }
 
-/** Of a scan as the client keeps it. */
+/** `agentConfig` is a scan as the project's state file stores it. */
 export function readAgentConfigItems(agentConfig: Readonly<JsonRecord> | null | undefined): AgentConfigItem[] {
   const items = agentConfig?.items;
   if (!Array.isArray(items)) return [];

@@ -10,7 +10,7 @@ import { withImportedAgentSettings } from "./imported-agent-settings.ts";
 import { scanDesktopAgentConfig } from "./scan-desktop-agent-config.ts";
 import type { AgentConfigManifest } from "./staging/agent-config-manifest.ts";
 
-/** Stages what `choose` leaves on; `between` happens after the scan. */
+/** Scans, calls `between`, then stages the items that `choose` selects. */
 async function stage(
   home: TestHome,
   {
@@ -45,7 +45,7 @@ async function stage(
   return { ...result, stagingRoot, read, manifest, logged };
 }
 
-test("what is staged works in a fresh home folder", async () => {
+test("the staged settings work in a fresh home folder", async () => {
   const staged = await stage(createTestHome(), { claudeCode: true });
   const { root: homeDir } = createTestProject();
   const workdir = "/home/box/app";
@@ -73,7 +73,7 @@ test("what is staged works in a fresh home folder", async () => {
   expect(read(".claude/agents/tester.md")).toBe("You test.\n");
 });
 
-test("in a cloned settings folder, no link passes a sign-in off as settings, while servers keep their credentials", async () => {
+test("doesn't stage sign-ins that the settings link to, except the credential files of MCP servers", async () => {
   const home = createTestHome();
   vi.stubEnv("HOME", home.homeDir);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -97,7 +97,7 @@ test("in a cloned settings folder, no link passes a sign-in off as settings, whi
   ]);
 });
 
-test("the manifest says what is left to do, and neither it nor the log holds a secret", async () => {
+test("the manifest lists missing credential files and sign-ins, without a secret in it or in the log", async () => {
   const { agentSettings, logged, manifest, read } = await stage(createTestHome(), {
     choose: (id) => !id.startsWith("claude:mcp:user:docs:internal:credential-file:"),
   });
@@ -116,7 +116,7 @@ test("the manifest says what is left to do, and neither it nor the log holds a s
   ]);
   expect(read("agent-config.json") + logged).not.toContain(TEST_SECRET);
 
-  // The project's own settings take the permission rules, not the machine.
+  // The permission rules go into the project's settings, not to the machine.
   expect(selectedItemIds).not.toContain("claude:permissions");
   expect(agentSettings.map(({ content }) => JSON.parse(content))).toEqual([
     { permissions: { allow: ["Bash(npm test)"], deny: ["Read(.env)"] } },
@@ -128,7 +128,7 @@ test("the manifest says what is left to do, and neither it nor the log holds a s
   expect(withImportedAgentSettings({ projectConfigurationInput: null, agentSettings: [] })).toBeNull();
 });
 
-test("without a choice nothing is staged, except that Claude Code trusts its folder", async () => {
+test("without selected settings, stages at most Claude Code's trust in the project folder", async () => {
   const home = createTestHome();
   const nothing = await stage(home, { choose: (id) => id === "claude:permissions" || id.includes("credential-file") });
   expect(nothing).toMatchObject({ includeAgentConfig: false, manifestPath: null, sizeBytes: 0, agentSettings: [{}] });
@@ -145,7 +145,7 @@ test("without a choice nothing is staged, except that Claude Code trusts its fol
   });
 });
 
-test("what has gone since the scan stays behind with a warning, and the rest travels", async () => {
+test("warns about settings that were deleted since the scan, and stages the rest", async () => {
   const home = createTestHome();
   const { manifest, stagingRoot } = await stage(home, {
     between: () => {
@@ -174,7 +174,7 @@ test("what has gone since the scan stays behind with a warning, and the rest tra
   }
 });
 
-test("a skill that links to the whole home folder ends", async () => {
+test("copying a skill that links to the whole home folder doesn't loop", async () => {
   const home = createTestHome();
   symlinkSync(home.homeDir, join(home.homeDir, ".claude/skills/review/home"));
   const { manifest, stagingRoot } = await stage(home, {

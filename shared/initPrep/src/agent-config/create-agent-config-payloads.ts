@@ -39,11 +39,11 @@ export async function createAgentConfigPayloads({
   selectedAgents,
   stagingRoot,
 }: {
-  /** As the scan found it. */
+  /** The result of the scan. */
   agentConfig: Readonly<JsonRecord> | null;
   agentConfigSelection: AgentConfigSelection | null;
   localRepoRoot: string;
-  /** With Claude Code among them, it trusts the machine's folder from the start. */
+  /** If Claude Code is among them, it trusts the project's folder on the machine from the start. */
   selectedAgents: { codex: boolean; claudeCode: boolean };
   stagingRoot: string;
 }): Promise<StagedAgentConfig> {
@@ -98,13 +98,13 @@ export async function createAgentConfigPayloads({
   return { ...result, includeAgentConfig: true, manifestPath: join(stagingRoot, manifestPath), sizeBytes };
 }
 
-/** A credential file goes only with the server that names it. */
+/** Drops credential files whose MCP server isn't selected. */
 function withoutStrayCredentials(items: readonly AgentConfigItem[]): AgentConfigItem[] {
   const others = new Set(items.filter(({ category }) => category !== "credential_file").map(({ id }) => id));
   return items.filter(({ category, parentItemId }) => category !== "credential_file" || others.has(parentItemId ?? ""));
 }
 
-/** Also those that stay behind: the machine learns why a server misses its file. */
+/** Includes files that aren't selected, so that the manifest can tell them from missing ones. */
 function indexCredentialItems(items: readonly AgentConfigItem[]): Map<string, AgentConfigItem> {
   return new Map(
     items.flatMap((item) =>
@@ -122,7 +122,7 @@ async function stageFiles(staging: AgentConfigStaging): Promise<void> {
       continue;
     }
     if (item.id === CLAUDE_SETTINGS_ITEM_ID || item.id === CLAUDE_HOOKS_ITEM_ID) {
-      // One file holds both.
+      // Settings and hooks come from the same file, which is staged once.
       claude.settingsPayloadPath ??= await stageClaudeSettingsPayload(staging, item);
     } else {
       await stageAgentConfigFileItem(staging, item);

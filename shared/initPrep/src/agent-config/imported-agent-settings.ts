@@ -4,14 +4,14 @@ import { readClaudePermissionRules } from "./rules/claude-settings.ts";
 import { parseJsonRecordBestEffort } from "./rules/parse-json-record.ts";
 import { readFileIfExists } from "./scan/read-file-if-exists.ts";
 
-/** Settings that the service keeps with the project, rather than the machine. */
+/** Settings that the service saves with the project. They aren't copied to the machine. */
 export interface ImportedAgentSetting {
   agent: "claude";
   /** JSON text. */
   content: string;
 }
 
-/** The project configuration that starts an init, with the settings taken over from this computer. */
+/** Adds the settings taken over from this computer to the project configuration of an init job. */
 export function withImportedAgentSettings({
   projectConfigurationInput,
   agentSettings,
@@ -29,7 +29,7 @@ export function withImportedAgentSettings({
   return { ...input, agentSettings };
 }
 
-/** What Claude Code may do by itself, must ask for and must not do. */
+/** Reads the person's permission rules (allow, ask, deny) from Claude Code's settings. */
 export async function readClaudePermissionAgentSettings(item: AgentConfigItem): Promise<ImportedAgentSetting[]> {
   const sourcePath = getSourcePath(item);
   const { data } = parseJsonRecordBestEffort(sourcePath ? await readFileIfExists(sourcePath) : null, sourcePath);

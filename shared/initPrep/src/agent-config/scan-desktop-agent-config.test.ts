@@ -21,7 +21,7 @@ async function scan(home: TestHome, options: Parameters<typeof scanDesktopAgentC
   return { ...result, find, logged: JSON.stringify(logged) };
 }
 
-test("everything that may travel is listed, without a secret in what people see", async () => {
+test("lists everything that may travel, and shows people no secrets", async () => {
   const { agentConfig, agentConfigSelection, logged } = await scan(createTestHome());
   const shown = agentConfig.items.map(({ id, maskedSecret }) => [id, agentConfigSelection[id], maskedSecret]);
   expect(shown).toEqual([
@@ -51,7 +51,7 @@ test("everything that may travel is listed, without a secret in what people see"
   expect(logged).not.toContain(TEST_SECRET);
 });
 
-test("settings that can't be parsed are named, and their files still listed", async () => {
+test("warns about settings that can't be parsed, and still lists their files", async () => {
   const home = createTestHome();
   home.write({
     ".claude.json": "",
@@ -78,11 +78,16 @@ test("settings that can't be parsed are named, and their files still listed", as
 
 test.each([
   ["the usual place", {}, [".claude.json", ".claude-work.json", ".claude/.claude.json"], ".claude.json"],
-  ["its older place", {}, [".claude/.config.json", ".claude.json"], ".claude/.config.json"],
-  ["another build's", {}, [".claude-work.json", ".claude/.claude.json"], ".claude-work.json"],
-  ["a folder of one's own", { CLAUDE_CONFIG_DIR: " own " }, ["own/.claude/.config.json"], "own/.claude/.config.json"],
-  ["beside a folder of one's own", { CLAUDE_CONFIG_DIR: "own" }, [".claude.json"], null],
-])("Claude Code's state file: %s", async (_case, env: NodeJS.ProcessEnv, files, expected) => {
+  ["an older place", {}, [".claude/.config.json", ".claude.json"], ".claude/.config.json"],
+  ["the name that another build uses", {}, [".claude-work.json", ".claude/.claude.json"], ".claude-work.json"],
+  [
+    "inside CLAUDE_CONFIG_DIR",
+    { CLAUDE_CONFIG_DIR: " own " },
+    ["own/.claude/.config.json"],
+    "own/.claude/.config.json",
+  ],
+  ["not outside CLAUDE_CONFIG_DIR", { CLAUDE_CONFIG_DIR: "own" }, [".claude.json"], null],
+])("finds Claude Code's state file: %s", async (_case, env: NodeJS.ProcessEnv, files, expected) => {
   const { root, write } = createTestProject();
   write(Object.fromEntries(files.map((file) => [file, "{}"])));
   const { agentConfig } = await scanDesktopAgentConfig({
@@ -93,7 +98,7 @@ test.each([
   expect(agentConfig.sources.claude?.statePath).toBe(expected && join(root, expected));
 });
 
-test("odd files in a folder hold nothing up", async () => {
+test("scans a folder with pipes, broken links and circular links", async () => {
   const home = createTestHome();
   const skills = join(home.homeDir, ".claude/skills");
   execFileSync("mkfifo", [join(skills, "pipe"), join(home.homeDir, ".codex/AGENTS.override.md")]);
@@ -118,7 +123,7 @@ test("odd files in a folder hold nothing up", async () => {
   expect(sizeBytes).toBe("# Review\n# Deep review\n".length + `{"token":"${TEST_SECRET}"}\n`.length);
 });
 
-test("a secret that looks like a path is no file, and what can't be read fails the scan", async () => {
+test("a secret that looks like a path doesn't count as a file, and an unreadable file fails the scan", async () => {
   const home = createTestHome();
   const env = { KEY: `/${"k".repeat(300)}`, ZERO: "/a\0b", FOLDER: home.homeDir };
   home.write({ ".claude.json": JSON.stringify({ mcpServers: { a: { env } } }) });
@@ -130,7 +135,7 @@ test("a secret that looks like a path is no file, and what can't be read fails t
   await expect(scan(home)).rejects.toThrow("EISDIR");
 });
 
-test("single skills can be chosen, each of their files once", async () => {
+test("single skills can be chosen, and none of their files is selected twice", async () => {
   const home = createTestHome();
   home.write({ ".claude/skills/SKILL.md": "top", ".claude/skills/reviewer/SKILL.md": "other" });
   const { agentConfig, find } = await scan(home, { individualSkills: true });
@@ -156,7 +161,7 @@ test("single skills can be chosen, each of their files once", async () => {
   ]);
 });
 
-test("a scan from before hooks were an item of their own gains them", async () => {
+test("adds hooks to a scan that was saved before they had an item of their own", async () => {
   const home = createTestHome();
   const { agentConfig } = await scan(home);
   const old = { ...agentConfig, version: 1, items: agentConfig.items.filter(({ id }) => id !== "claude:hooks") };

@@ -13,22 +13,22 @@ export interface DesktopAgentConfigScan {
   agentConfigSelection: AgentConfigSelection;
 }
 
-/** A type, as the client keeps it among other records. */
+/** A type, not an interface, so that it can be passed as a `JsonRecord`. */
 export type AgentConfigScanResult = {
   version: typeof AGENT_CONFIG_SCAN_VERSION;
   items: AgentConfigItem[];
   parseWarnings: string[];
   scannedAt: string;
-  /** Null for files that weren't there; empty when nobody has looked. */
+  /** A path is null if the file doesn't exist. Has no paths if the scan failed. */
   sources: {
     claude?: { statePath: string | null; settingsPath: string | null };
     codex?: { configPath: string | null };
   };
-  /** Single skills lie in their folder and don't count again. */
+  /** Leaves out single skills: the skills folder's size includes them. */
   totalSizeBytes: number;
 };
 
-/** The settings of coding agents on this computer. Reads only; a file that can't be read fails it. */
+/** Lists the settings of coding agents on this computer. Writes nothing. Fails if a file can't be read. */
 export async function scanDesktopAgentConfig({
   env = process.env,
   homeDir = homedir(),
@@ -40,7 +40,7 @@ export async function scanDesktopAgentConfig({
   homeDir?: string;
   localRepoRoot?: string | null;
   log?: (tag: string, summary: Record<string, unknown>) => void;
-  /** Lets people choose among the skills of a folder. */
+  /** Also lists each skill by itself, so that people can choose among them. */
   individualSkills?: boolean;
 } = {}): Promise<DesktopAgentConfigScan> {
   const scannedAt = new Date().toISOString();

@@ -11,7 +11,7 @@ interface StoredScan {
   agentConfigSelection?: AgentConfigSelection | null;
 }
 
-/** Scans of version 1 took Claude Code's hooks for a part of its settings. */
+/** Adds an item for Claude Code's hooks to scans of version 1, which counted them among its settings. */
 export async function upgradeDesktopAgentConfigScan(stored: StoredScan): Promise<StoredScan> {
   const { agentConfig, agentConfigSelection } = stored;
   if (agentConfig?.version !== 1 || !Array.isArray(agentConfig.items)) return stored;

@@ -5,9 +5,9 @@ import {
   createBundleInventoryCategoryAccumulator,
 } from "./bundle-inventory-category.ts";
 
-/** What all repositories of a project have put into its bundle, and what they couldn't. Each adds itself. */
+/** What a project's repositories put into the bundle, and what stays here. Each repository adds its numbers. */
 export interface AggregateRepoPayloadState extends RepoInventoryContribution {
-  /** With the files of repositories that have no commit yet, and those beside the repositories. */
+  /** Includes the files of repositories that have no commit yet, and those beside the repositories. */
   committedGitBytes: number;
   gitMetadataBytes: number;
   dirtyChangesBytes: number;

@@ -31,11 +31,11 @@ export interface BundleInventoryCategoryAccumulator {
   addLeaf(leaf: InventoryLeaf | null): void;
   addLeaves(leaves: readonly InventoryLeaf[]): void;
   addInventoryFile(file: Omit<InventoryLeafInput, "kind"> & Partial<Pick<InventoryLeafInput, "kind">>): void;
-  /** What was added so far. A `totalSizeBytes` measured elsewhere takes the place of the leaves' sum. */
+  /** Describes what was added so far. `totalSizeBytes`, if measured elsewhere, replaces the sum of the leaves. */
   toInventoryCategory(options?: { totalSizeBytes?: number | null }): BundleInventoryCategory;
 }
 
-/** Counts everything that a builder puts into the bundle, and remembers the largest of it. */
+/** Counts all files that a builder puts into the bundle, but lists only the largest ones. */
 export function createBundleInventoryCategoryAccumulator({
   category,
   maxCapturedLeaves = MAX_BUNDLE_INVENTORY_LEAVES_PER_CATEGORY,
@@ -89,7 +89,7 @@ export function createBundleInventoryCategoryAccumulator({
   }
 }
 
-/** Null for what isn't at least 1. */
+/** Rounds down, and returns null for anything below 1. */
 function readWholeNumber(value: number | null): number | null {
   return value !== null && Number.isFinite(value) && value >= 1 ? Math.trunc(value) : null;
 }

@@ -4,9 +4,9 @@ import { type BundleByteCategories, buildDesktopInitBundleInventory } from "./bu
 import { createBundleInventoryCategoryAccumulator } from "./bundle-inventory-category.ts";
 import { compareInventoryItems, createInventoryLeaf } from "./inventory-leaf.ts";
 
-test("the largest leaves are remembered, and all are counted", () => {
+test("the inventory lists only the largest files, but counts all of them", () => {
   const accumulator = createBundleInventoryCategoryAccumulator({ category: "untracked_files", maxCapturedLeaves: 40 });
-  // Sizes in no order, each of them several times.
+  // Unsorted sizes, each used several times.
   const files = Array.from({ length: 500 }, (_, index) => ({
     path: `${index}.txt`,
     sizeBytes: ((index * 37) % 101) + 1,
@@ -25,7 +25,7 @@ test("the largest leaves are remembered, and all are counted", () => {
   });
 });
 
-test("what takes no space isn't counted", () => {
+test("empty files and invalid sizes aren't counted", () => {
   const accumulator = createBundleInventoryCategoryAccumulator({ category: "agent_config" });
   for (const sizeBytes of [0, -1, Number.NaN, Number.POSITIVE_INFINITY, 0.5, 10.9]) {
     accumulator.addInventoryFile({ path: "file", sizeBytes });
@@ -37,7 +37,7 @@ test("what takes no space isn't counted", () => {
   });
 });
 
-test("leaves lie in the folders that their paths name", () => {
+test("files are grouped by the folders in their paths", () => {
   const accumulator = createBundleInventoryCategoryAccumulator({ category: "setup_artifacts" });
   accumulator.addInventoryFile({ path: "/a/b/c.txt", sizeBytes: 5 });
   accumulator.addInventoryFile({ path: "a\\d.txt", sizeBytes: 7 });

@@ -11,7 +11,7 @@ export const BUNDLE_INVENTORY_VERSION = 1;
 /** What a prepared bundle holds, and where its bytes go. Only for people to look at. */
 export interface DesktopInitBundleInventory {
   version: typeof BUNDLE_INVENTORY_VERSION;
-  /** Always all of them, in a fixed order. */
+  /** Always every category, in a fixed order. */
   categories: BundleInventoryCategory[];
 }
 
@@ -28,13 +28,13 @@ export interface BundleByteCategories {
   agentThreadHistoryBytes: number;
 }
 
-/** What a payload builder tells the inventory. The leaves count only without an accumulator. */
+/** What a payload builder reports to the inventory. `inventoryLeaves` count only if the accumulator is null. */
 export interface InventoryContribution {
   inventoryAccumulator: BundleInventoryCategoryAccumulator | null;
   inventoryLeaves: readonly InventoryLeaf[];
 }
 
-/** The repositories' builder feeds several categories. */
+/** What the builder of the repositories' payloads reports: it adds to several categories. */
 export interface RepoInventoryContribution {
   repositoryInventoryAccumulator: BundleInventoryCategoryAccumulator;
   lfsWorktree: { inventoryAccumulator: BundleInventoryCategoryAccumulator };
@@ -42,7 +42,7 @@ export interface RepoInventoryContribution {
   untrackedInventoryAccumulator: BundleInventoryCategoryAccumulator;
 }
 
-/** Adds the global Git configuration to the repositories' accumulator: call it once for each staging. */
+/** Also adds the global Git configuration to the repositories' accumulator, so call it only once for each staging. */
 export function buildDesktopInitBundleInventory({
   agentConfig = null,
   agentThreadHistory = null,

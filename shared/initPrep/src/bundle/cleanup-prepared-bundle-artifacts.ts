@@ -8,8 +8,8 @@ interface BundleFiles {
 }
 
 /**
- * Deletes the files of a prepared bundle, but for those that its successor names too. They hold copies of what the person
- * chose, so none may stay behind.
+ * Deletes a prepared bundle's files, except those that its successor names as well. None may stay behind, since they
+ * hold copies of what the person chose.
  */
 export async function cleanupPreparedBundleArtifacts(
   bundle: BundleFiles | null,

@@ -4,7 +4,7 @@ import { ensurePrivateFolder, writeJsonFile } from "@orvane/forgebay-core/privat
 import { holdsSignIns } from "../project/personal-places.ts";
 import { directorySize } from "./directory-size.ts";
 
-/** Below the home folder, each with its name in the bundle. */
+/** Paths below the home folder, each with the file's name in the bundle. */
 export const GLOBAL_GIT_FILES = [
   [".gitconfig", "gitconfig"],
   [".gitignore_global", "gitignore_global"],
@@ -15,18 +15,18 @@ export const GLOBAL_GIT_FILES = [
 
 const MAX_FILE_BYTES = 1024 ** 2;
 
-/** Says which of the person's own Git files lie beside it. */
+/** Lists the copies of the person's own Git files. They lie beside this manifest in the bundle. */
 export interface GlobalGitManifest {
   version: 1;
   files: {
-    /** Where it lay on this computer. */
+    /** The file's path on this computer. */
     source: string;
     bundledPath: string;
     sizeBytes: number;
   }[];
 }
 
-/** Stages the person's own Git settings, and gives the size of all. */
+/** Stages the person's global Git settings, and returns their total size. */
 export async function copyGlobalGitConfig({
   homeDir,
   stagingRoot,
@@ -41,14 +41,14 @@ export async function copyGlobalGitConfig({
   return directorySize(folder);
 }
 
-/** Those that travel. */
+/** Lists the person's own Git files that travel. */
 export async function listGlobalGitFiles(homeDir: string): Promise<GlobalGitManifest["files"]> {
   const files = await Promise.all(
     GLOBAL_GIT_FILES.map(async ([path, bundledPath]) => {
       const source = join(homeDir, path);
       const info = await stat(source).catch(() => null);
       if (!info?.isFile() || info.size > MAX_FILE_BYTES) return [];
-      // Whoever wrote cloned dotfiles may have linked a key there.
+      // Skips links to sign-ins: in cloned dotfiles, somebody else may have put a link to one of the person's keys.
       if (await holdsSignIns(await realpath(source), homeDir)) return [];
       return [{ source, bundledPath, sizeBytes: info.size }];
     }),

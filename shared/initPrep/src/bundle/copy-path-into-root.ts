@@ -4,7 +4,7 @@ import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-r
 import { copyPathWithInventory } from "./copy-path-with-inventory.ts";
 import type { CopyInventory } from "./create-entry-copier.ts";
 
-/** Copies what lies at a path below one folder to the same path below another. Gives the bytes copied. */
+/** Copies a file or folder from one root to the same relative path in another. Returns the number of bytes copied. */
 export async function copyPathIntoRoot({
   sourceRoot,
   destinationRoot,
@@ -32,7 +32,7 @@ export async function copyPathIntoRoot({
 }
 
 async function findPath(sourceRoot: string, relativePath: string): Promise<string> {
-  // Archives made on Windows leave files with a backslash in their name.
+  // Keeps backslashes if there is such a file: archives made on Windows leave them in names.
   const isName = sep === "/" && relativePath.includes("\\") && !relativePath.split("/").includes("..");
   return isName && (await exists(join(sourceRoot, relativePath)))
     ? relativePath

@@ -5,12 +5,12 @@ import { walkPayloadEntries } from "./payload-entries.ts";
 export interface PayloadCopy extends CopyInventory {
   sourcePath: string;
   destinationPath: string;
-  /** The folder from which on ignored names count. */
+  /** Below this folder, files and folders with ignored names are left out. */
   sourceRoot: string;
   leftOut?: Pick<LeftOutFiles, "has">;
 }
 
-/** Copies a file, a link as a link, or a folder with all that may travel. Gives the bytes copied. */
+/** Copies a file, a folder with all that may travel, or a link, which stays a link. Returns the bytes copied. */
 export async function copyPathWithInventory({ sourcePath, sourceRoot, ...target }: PayloadCopy): Promise<number> {
   const copyEntry = createEntryCopier(target);
   let sizeBytes = 0;

@@ -13,7 +13,7 @@ export async function copyPathWithRepoPayloadExclusions({
   repoPayloadOwnership,
   ...target
 }: PayloadCopy & {
-  /** The source's path as the ownership set has it. */
+  /** The source's path as `repoPayloadOwnership` spells it. */
   repoTargetPath: string;
   repoPayloadOwnership: Pick<PayloadOwnership, "has"> | null;
 }): Promise<{ copied: boolean; sizeBytes: number }> {

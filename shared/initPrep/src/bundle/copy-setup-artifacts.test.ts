@@ -88,7 +88,7 @@ test("the bundle has each approved file once, as the person edited it, and says 
   expect(inventoryAccumulator.toInventoryCategory()).toMatchObject({ totalFileCount: 8, totalSizeBytes: sizeBytes });
 });
 
-test("of a link, the machine gets what it leads to, unless the link itself comes with its repository", async () => {
+test("a link travels as the file that it leads to, unless git tracks the link itself", async () => {
   const secretFiles = [entry("own.pem"), entry("tracked.pem")];
   const { copy, createRepo, place, stagingRoot, write } = createApprovedProject({ secretFiles });
   write({ "shop/.gitignore": "own.pem\n", "keys/key": "secret" });
@@ -99,7 +99,7 @@ test("of a link, the machine gets what it leads to, unless the link itself comes
   expect(secretFiles.map(({ path }) => read(path).isSymbolicLink())).toEqual([false, true]);
 });
 
-test("no artifact is written to where another one's link leads", async () => {
+test("no artifact is written through a link that came with another artifact", async () => {
   const fields = { secretFiles: [entry("keys", { name: "1-all" }), entry("~/keys", { name: "all" })] };
   const { copy, place, write } = createApprovedProject(fields);
   write({ "shop/keys/a": "", "home/keys/key": "new", "home/.profile": "kept" });
@@ -108,7 +108,7 @@ test("no artifact is written to where another one's link leads", async () => {
   expect(readFileSync(join(place.homeDir, ".profile"), "utf8")).toBe("kept");
 });
 
-test.each(["deploy/key", "~/work/deploy/key"])("%s is no file of the project's when a link leads on", async (path) => {
+test.each(["deploy/key", "~/work/deploy/key"])("%s isn't copied when a link leads out of the project", async (path) => {
   const { copy, place, write } = createApprovedProject({ secretFiles: [entry(path)] });
   write({ "shop/README.md": "", "home/keys/key": "secret" });
   symlinkSync("../home/keys", join(place.projectRoot, "deploy"));
@@ -116,7 +116,7 @@ test.each(["deploy/key", "~/work/deploy/key"])("%s is no file of the project's w
   await expect(copy()).rejects.toThrow("lies elsewhere");
 });
 
-test("what can't be copied is named", async () => {
+test("the error names the artifact that can't be copied", async () => {
   const copy = (fields: Partial<SetupPlan>) => createApprovedProject(fields).copy();
   await expect(copy({ envFiles: [{ path: ".env", id: "00000001" }] })).rejects.toThrow(
     'Unable to copy selected setup artifact ".env" into the desktop init bundle: The selected setup file copy is missing. Select the file again before preparing the upload.',

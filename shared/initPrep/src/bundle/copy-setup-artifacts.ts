@@ -34,18 +34,18 @@ export interface SetupArtifactsManifest {
 export interface StagedSetupArtifact extends Pick<SetupArtifactSource, "scope" | "targetPath"> {
   kind: SetupArtifactKind;
   name: string | null | undefined;
-  /** As the plan has it. */
+  /** The path in the plan. */
   sourcePath: string;
-  /** Below the staging folder. */
+  /** Relative to the staging folder. */
   bundledPath: string;
-  /** Below the machine's home folder, for what has no place in the project's. */
+  /** For an artifact from outside the project: its place in the machine's home folder. Otherwise null. */
   stagedExternalPath: string | null;
   sizeBytes: number;
 }
 
 export interface SetupArtifactsPayload {
   inventoryAccumulator: BundleInventoryCategoryAccumulator;
-  /** None: the accumulator has them. */
+  /** Always empty: the accumulator has the leaves. */
   inventoryLeaves: InventoryLeaf[];
   manifestPath: string;
   sizeBytes: number;
@@ -55,9 +55,9 @@ interface SetupArtifactsStaging {
   envStagingDir: string;
   homeDir: string;
   leftOut?: LeftOutFiles;
-  /** As the person approved it. */
+  /** The plan that the person approved. */
   plan: SetupPlan;
-  /** What the repositories' payloads hold. */
+  /** The files that the repositories' payloads already hold. */
   projectPayloadOwnership: Pick<ProjectPayloadOwnership, "has">;
   projectLayout: Parameters<typeof expectFolder>[0];
   stagingRoot: string;
@@ -106,7 +106,7 @@ export async function copySetupArtifacts(staging: SetupArtifactsStaging): Promis
 
 const ARTIFACTS_FOLDER = "setup/artifacts";
 
-/** Where an artifact lies below the folder of all. Those from outside the project may share a name; their index differs. */
+/** An artifact's path below `ARTIFACTS_FOLDER`. Two from outside the project may share a name, so they get an index. */
 function choosePlace({ entry, kind }: SetupArtifact, { sourcePath, targetPath }: SetupArtifactSource, index: number) {
   const name = safeName(entry.name || basename(entry.path.trim()));
   return targetPath === null
@@ -114,14 +114,14 @@ function choosePlace({ entry, kind }: SetupArtifact, { sourcePath, targetPath }:
     : posix.join(kind, name, targetPath);
 }
 
-/** Left by an earlier artifact, a link leads anywhere, and whatever is copied to its place goes there. */
+/** Whether there is a link at or below a path. A file copied there would be written to where the link leads. */
 function holdsLink(path: string): boolean {
   const entry = lstatSync(path, { throwIfNoEntry: false });
   if (!entry?.isDirectory()) return entry?.isSymbolicLink() === true;
   return readdirSync(path).some((name) => holdsLink(join(path, name)));
 }
 
-/** Whether the way to a file goes through a folder and leaves it by a link: people approve a file of the project's then. */
+/** Whether a path into a folder leads out of it through a link. People would think that the file is in the folder. */
 async function leadsOut(folder: string, path: string): Promise<boolean> {
   const root = await realpath(folder);
   const places: string[] = [];
@@ -131,7 +131,7 @@ async function leadsOut(folder: string, path: string): Promise<boolean> {
   return places.includes(root) && !isInFolder(root, places[0]!);
 }
 
-/** A link would lead to nothing on the machine. Only one that a repository has stays as it is there. */
+/** Returns a link's target, since the link would be broken on the machine. Links that git tracks stay links. */
 async function followLink(projectLayout: SetupArtifactsStaging["projectLayout"], path: string): Promise<string> {
   if (!findEntry(path)?.isSymbolicLink()) return path;
   const repoRoot = findOwningProjectLayoutRepo(projectLayout, path)?.repoRoot;
@@ -139,7 +139,7 @@ async function followLink(projectLayout: SetupArtifactsStaging["projectLayout"],
   return repoRoot && (await readGit(repoRoot, query)) ? path : realpath(path);
 }
 
-/** Gives the bytes copied, or null when there was nothing to copy. */
+/** Returns how many bytes it has copied, or null if there was nothing to copy. */
 async function copyArtifact(
   { envStagingDir, leftOut, projectLayout, projectPayloadOwnership }: SetupArtifactsStaging,
   inventoryAccumulator: BundleInventoryCategoryAccumulator,
@@ -176,7 +176,7 @@ async function copyArtifact(
   return sizeBytes > 0 || (await exists(destinationPath)) ? sizeBytes : null;
 }
 
-/** Names the artifact. What the failure tells about itself stays. */
+/** Names the artifact in the error's message. The error's code, reason and advice for people stay. */
 export function wrapSetupArtifactCopyError({ entryPath, error }: { entryPath: string; error: unknown }): Error {
   const { desktopInitErrorCode, desktopInitErrorReason, retryable, userMessage } = isObject(error) ? error : {};
   return Object.assign(

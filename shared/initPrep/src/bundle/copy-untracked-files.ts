@@ -13,8 +13,8 @@ import { createEntryCopier } from "./create-entry-copier.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 
 /**
- * Copies the new files that nobody left out and no payload has taken, and the changed ones that were chosen and that no patch
- * brings. Takes them, and gives the bytes copied.
+ * Copies the new files that weren't left out, and those of the chosen changed files that aren't in a patch. Skips files
+ * that a payload has already taken, and marks its own as taken. Returns the size of all copies.
  */
 export async function copyUntrackedFiles({
   chosen,
@@ -45,7 +45,7 @@ export async function copyUntrackedFiles({
     await (folder.kind === "plain" ? copyNestedRepo(folder.prefix, copyFiles) : copyFiles());
   }
   for (const [path, way] of chosen ?? []) {
-    // A link may have come into the place of a deleted folder.
+    // The file's folder may have been replaced by a link.
     if (way === "copy" && !isBehindLink(repoRoot, path)) await copyUnlessTaken(path);
   }
   return sizeBytes;
@@ -56,7 +56,7 @@ export async function copyUntrackedFiles({
     await copyNestedRepo(path, () => streamPlainFolder(join(repoRoot, path), (file) => copyNewFile(path + file)));
   }
 
-  /** Says that its history stays here, if anything of it travels. */
+  /** Notes that a nested repository's history stays here, if any of its files travel. */
   async function copyNestedRepo(path: string, copyFiles: () => Promise<void>): Promise<void> {
     const countBefore = copiedCount;
     await copyFiles();

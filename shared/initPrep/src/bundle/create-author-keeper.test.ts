@@ -9,24 +9,29 @@ const WORK = "[user]\n\temail = mira@work.example\n";
 
 test.each([
   [
-    "a file for one folder",
+    "an include for this folder",
     { ".gitconfig": `${PRIVATE}[includeIf "gitdir:~/work/"]\n\tpath = .work\n`, ".work": WORK },
     WORK,
   ],
   [
-    "a file for another folder",
+    "an include for another folder",
     { ".gitconfig": `${PRIVATE}[includeIf "gitdir:~/home/"]\n\tpath = .work\n`, ".work": WORK },
     "",
   ],
-  ["a file that the repository names", { ".gitconfig": PRIVATE, ".work": WORK }, WORK, "[include]\n\tpath = ~/.work\n"],
   [
-    "the repository's own settings",
+    "an include in the repository's settings",
+    { ".gitconfig": PRIVATE, ".work": WORK },
+    WORK,
+    "[include]\n\tpath = ~/.work\n",
+  ],
+  [
+    "an author in the repository's settings",
     { ".gitconfig": `${PRIVATE}[include]\n\tpath = .work\n`, ".work": WORK },
     "",
     PRIVATE,
   ],
-  ["a file that travels", { ".config/git/config": PRIVATE }, ""],
-])("a machine knows as whom its person commits there: by %s", async (_place, files, added, own = "") => {
+  ["an author in a file that travels", { ".config/git/config": PRIVATE }, ""],
+])("commits on the machine have the same author as here, with %s", async (_place, files, added, own = "") => {
   const { createRepo, root, write } = createTestProject();
   createRepo("work/app");
   write(files);

@@ -11,12 +11,12 @@ const AUTHOR = "^user\\.(name|email)$";
 const AUTHOR_OR_INCLUDE = "^(user\\.(name|email)|include(if\\..*)?\\.path)$";
 const NOT_FOUND = 1;
 
-/** Writes into copied settings as whom the person commits there. */
+/** Writes the author name and email address that the person uses in a repository into its copied settings. */
 export type KeepAuthor = (repo: { metadataRoot: string; repoRoot: string }) => Promise<void>;
 
 /**
- * People have git take their name and address for work from a file of its own, which stays here. Without it, they would commit
- * with their private ones, or not at all.
+ * Needed because many people keep their name and address for work in an included settings file, which doesn't travel:
+ * commits on the machine would have the private name and address, or fail.
  */
 export async function createAuthorKeeper(homeDir: string): Promise<KeepAuthor> {
   const travelling = (await listGlobalGitFiles(homeDir)).map(({ source }) => source);
@@ -29,10 +29,10 @@ export async function createAuthorKeeper(homeDir: string): Promise<KeepAuthor> {
   const isSimple = general.every(({ key, file }) => key.startsWith("user.") && travelling.includes(file));
 
   return async function keepAuthor({ metadataRoot, repoRoot }) {
-    // Git takes a start for the question, and most people have one name and address for all.
+    // Avoids starting git: most people use one name and address everywhere.
     if (isSimple && !maySettingsHold(repoRoot, /\[include/i)) return;
     const copy = join(metadataRoot, "config");
-    // A link leads to the person's own file.
+    // If the copy is a link, it leads to the person's own file, which mustn't change.
     if (!lstatSync(copy, { throwIfNoEntry: false })?.isFile()) return;
     const { commonDir, gitDir } = locateGitDir(repoRoot);
     const known = [...travelling, join(commonDir, "config"), join(gitDir, "config.worktree")];
@@ -45,7 +45,7 @@ export async function createAuthorKeeper(homeDir: string): Promise<KeepAuthor> {
   };
 }
 
-/** Takes what `git config --show-origin -z` prints, and leaves out what a variable says. */
+/** Reads the output of `git config --show-origin -z`. Leaves out settings that come from environment variables. */
 function parseSettings(text: string): { file: string; key: string; value: string }[] {
   const items = text.split("\0");
   return items.flatMap((origin, index) => {

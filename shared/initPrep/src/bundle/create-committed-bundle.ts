@@ -15,7 +15,7 @@ export async function createCommittedBundle({
   shallowFile,
   stashes,
 }: {
-  /** Comes along even if the person amends it meanwhile: the local changes build on it. */
+  /** Packed even if the person amends it meanwhile, since the local changes build on it. */
   headCommit: string;
   payloadRoot: string;
   repoRoot: string;
@@ -24,9 +24,9 @@ export async function createCommittedBundle({
   stashes: Stashes;
 }): Promise<number> {
   const path = join(payloadRoot, "committed.git.bundle");
-  // The name stands only for the newest.
+  // Names each stash by its commit: "refs/stash" leads only to the newest.
   const starts = stashes.commits.length > 0 ? [...stashes.commits, "refs/stash"] : [];
-  // A file may also be named "HEAD".
+  // The "--" keeps git from mistaking "HEAD" for a file of that name.
   const names = [...TRAVELLING_REFERENCES, ...starts, "HEAD", headCommit, "--"];
   const args = ["--shallow-file", shallowFile, "bundle", "create", path, ...names];
   await runFetchingGit(repoRoot, args, { timeoutMs: TIMEOUT_MS });

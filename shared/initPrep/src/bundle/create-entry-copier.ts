@@ -16,8 +16,8 @@ export interface CopyInventory {
 }
 
 /**
- * Copies a file, a link or an empty folder to its place below the destination, and gives the bytes copied; null when it is
- * left out, or gone. Many small files take a tenth of the time without a wait for each, so this belongs in a worker.
+ * Copies a file, a link or an empty folder to its place below the destination. Returns the bytes copied, or null if the
+ * entry is left out or gone. Synchronous, which takes a tenth of the time for many small files: call it in a worker.
  */
 export type EntryCopier = (entry: { path: string; relativePath: string }) => number | null;
 
@@ -37,7 +37,8 @@ export function createEntryCopier({
     if (leftOut.has(path)) return null;
     const relativePath = toGitSpelling(entry.relativePath);
     const destination = join(destinationPath, relativePath);
-    // Nobody finds a file by a name in another encoding, as old archives leave it, but perhaps another one behind a link.
+    // Names that aren't Unicode, such as those from old archives, are read with "\ufffd" in them. That spelling doesn't
+    // find the file itself, but may find another file behind a link.
     const isStrange = path.includes("\ufffd");
     if (isStrange && isBehindLink(path.slice(0, -entry.relativePath.length), relativePath))
       throw createNameError(relativePath);
@@ -51,20 +52,20 @@ export function createEntryCopier({
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
       if (isStrange) throw createNameError(relativePath);
-      // A tool may have deleted it since it was listed.
+      // A tool may have deleted the entry since it was listed.
       return null;
     }
-    // The source may have grown meanwhile.
+    // Measures the copy, since the source may have grown meanwhile.
     const sizeBytes = lstatSync(destination).size;
     const displayPath = [displayRoot, relativePath].filter(Boolean).join("/");
     inventoryAccumulator?.addInventoryFile({ kind: inventoryKind, path: displayPath, sizeBytes });
     return sizeBytes;
   }
 
-  /** A folder's files come in a row. */
+  /** Remembers the last folder, as the files of one folder come one after another. */
   function makeFolder(path: string): void {
     if (path === madeFolder) return;
-    // A link and a folder whose names differ only in case may have become one here.
+    // On a disk that ignores case, a link copied earlier may stand in the folder's place.
     const parent = dirname(destinationPath);
     const folder = relative(parent, path);
     if (isBehindLink(parent, join(folder, "file"))) {
@@ -76,7 +77,7 @@ export function createEntryCopier({
 }
 
 function copyFile(path: string, destination: string): void {
-  // Where the disk can, both share the content until one of them changes.
+  // Makes a copy-on-write clone where the disk supports it.
   const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
   try {
     copyFileSync(path, destination, COPYFILE_FICLONE | COPYFILE_EXCL);

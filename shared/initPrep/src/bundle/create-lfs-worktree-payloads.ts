@@ -10,28 +10,28 @@ import { mayConvertFiles } from "./may-convert-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 
-/** In a repository's payload. */
+/** The manifest's path in a repository's payload. */
 export const LFS_MANIFEST_PATH = "lfs-worktree/manifest.json";
-/** What Git LFS manages, as git picks it. */
+/** The pathspec for files that Git LFS manages. */
 const LFS_PATHS = ":(attr:filter=lfs)";
 
-/** Says which of a repository's files Git LFS keeps outside of the history, which only points to them. */
+/** Lists the copies of files that Git LFS manages: the repository's history has only pointers to them. */
 export interface LfsWorktreeManifest {
   version: 1;
   generatedAt: string;
-  /** With those that are missing here or left out. */
+  /** Includes files that are missing here or left out. */
   detectedPathCount: number;
   copiedPathCount: number;
   totalBytes: number;
   files: {
     path: string;
-    /** From the manifest's folder. */
+    /** Relative to the manifest's folder. */
     bundlePath: string;
     sizeBytes: number;
   }[];
 }
 
-/** Copies the files that Git LFS manages, as they are now. Answers whether there are any, and so a manifest. */
+/** Copies the files that Git LFS manages, as they are now. Returns false if there are none, and so no manifest. */
 export async function createLfsWorktreePayloads(
   { displayPrefix, leftOut, payloadRoot, repoRoot, totals: { lfsWorktree } }: RepoPayload,
   folders: readonly WorkingFolder[],
@@ -56,7 +56,7 @@ export async function createLfsWorktreePayloads(
     files.push({ path, bundlePath: `files/${path}`, sizeBytes });
   };
   for (const { folder, kind, prefix } of folders) {
-    // All files of a plain one are new.
+    // A plain folder's files are all copied with the untracked ones.
     if (kind === "plain" || !(await mayConvertFiles(folder))) continue;
     await streamTrackedPaths(folder, (path) => copy(prefix + path), [LFS_PATHS]);
   }

@@ -128,7 +128,7 @@ test("each file of a project is staged once, and none that the person left out",
   ]);
 });
 
-test.each([".git/info/attributes", "art/.gitattributes"])("%s too can say which files Git LFS keeps", async (path) => {
+test.each([".git/info/attributes", "art/.gitattributes"])("copies files that %s assigns to Git LFS", async (path) => {
   const project = createTestProject();
   project.createRepo("shop", { "art/a.bin": "1" });
   project.write({ [`shop/${path}`]: "*.bin filter=lfs\n" });
@@ -140,40 +140,48 @@ test.each([
   ["everything", {}, ["dirty/staged.patch", "dirty/unstaged.patch", "unborn-files/b"]],
   ["no local changes", { copyLocalChanges: false }, ["unborn-files/b"]],
   ["no untracked files", { copyLocalChanges: false, copyUntrackedIndependently: true }, []],
-])("a repository without commits is nothing but its files: %s", async (name, dirtyWorktree, files) => {
-  const project = createTestProject();
-  project.write({ "shop/a": "staged", "shop/b": "untracked" });
-  project.git("shop", "init", "--quiet", "--template=");
-  project.git("shop", "add", "a");
-  const { projectRepos, stagingRoot } = await stage(project, {
-    dirtyWorktree: { copyLocalChanges: true, ...dirtyWorktree },
-    includeUntrackedArchives: name === "everything",
-  });
-  expect(projectRepos[0]).toMatchObject({ payloadPath: "repo", repoHead: { commit: null } });
-  const staged = listFiles(join(stagingRoot, "repo")).filter((path) => !path.startsWith("git-metadata/"));
-  expect(staged.filter((path) => path !== "dirty/manifest.json")).toEqual(files);
-});
+])(
+  "a repository without commits is staged as patches and files, as far as the person chose them: %s",
+  async (name, dirtyWorktree, files) => {
+    const project = createTestProject();
+    project.write({ "shop/a": "staged", "shop/b": "untracked" });
+    project.git("shop", "init", "--quiet", "--template=");
+    project.git("shop", "add", "a");
+    const { projectRepos, stagingRoot } = await stage(project, {
+      dirtyWorktree: { copyLocalChanges: true, ...dirtyWorktree },
+      includeUntrackedArchives: name === "everything",
+    });
+    expect(projectRepos[0]).toMatchObject({ payloadPath: "repo", repoHead: { commit: null } });
+    const staged = listFiles(join(stagingRoot, "repo")).filter((path) => !path.startsWith("git-metadata/"));
+    expect(staged.filter((path) => path !== "dirty/manifest.json")).toEqual(files);
+  },
+);
 
 test.each([
   ["the project", "shop", "aa/key", "../key"],
   ["a submodule", "shop/sub", "aa/bb/key", "../../key"],
-])("a file that lies elsewhere doesn't travel, though the index of %s names it", async (_name, folder, path, other) => {
-  const project = createTestProject();
-  const { createRepo, git, root, write } = project;
-  createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
-  createRepo("shop/sub");
-  git("shop", "add", "sub");
-  write({ [`${folder}/${path}`]: "known", key: "secret" });
-  git(folder, "add", path);
-  // As somebody could send it in an archive.
-  const indexPath = join(root, folder, ".git/index");
-  const index = readFileSync(indexPath).subarray(0, -20);
-  index.write(other, index.indexOf(path));
-  writeFileSync(indexPath, Buffer.concat([index, createHash("sha1").update(index).digest()]));
-  await expect(stage(project)).rejects.toThrow(`"${folder === "shop" ? "" : "sub/"}${other}", which is no place in it`);
-});
+])(
+  "a file outside the repository doesn't travel, even if the index of %s names it",
+  async (_name, folder, path, other) => {
+    const project = createTestProject();
+    const { createRepo, git, root, write } = project;
+    createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
+    createRepo("shop/sub");
+    git("shop", "add", "sub");
+    write({ [`${folder}/${path}`]: "known", key: "secret" });
+    git(folder, "add", path);
+    // Git itself would refuse this path, but a project from an archive can come with such an index.
+    const indexPath = join(root, folder, ".git/index");
+    const index = readFileSync(indexPath).subarray(0, -20);
+    index.write(other, index.indexOf(path));
+    writeFileSync(indexPath, Buffer.concat([index, createHash("sha1").update(index).digest()]));
+    await expect(stage(project)).rejects.toThrow(
+      `"${folder === "shop" ? "" : "sub/"}${other}", which is no place in it`,
+    );
+  },
+);
 
-test("a submodule brings nothing from behind its links, whatever its index and settings promise", async () => {
+test("no file behind a submodule's links travels, whatever its index and settings say", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
@@ -191,7 +199,7 @@ test("a submodule brings nothing from behind its links, whatever its index and s
   expect(listFiles(join(stagingRoot, "repo/dirty/untracked-files"))).toEqual([]);
 });
 
-test("a stash may hold a large project's dependencies", async () => {
+test("a stash that holds a large project's dependencies travels", async () => {
   const project = createTestProject();
   const { createLargeFolder, createRepo, git, root, write } = project;
   createRepo("shop");
@@ -203,7 +211,7 @@ test("a stash may hold a large project's dependencies", async () => {
   expect(repoPayloads.leftHere.stashes).toEqual([]);
 });
 
-test("a stash brings along the commits on which somebody made it, and what is left out in them", async () => {
+test("a stash brings along the commits on which it was made, so it stays here if they hold a left-out file", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("origin");
@@ -227,7 +235,7 @@ test("a stash brings along the commits on which somebody made it, and what is le
     return repoPayloads.leftHere.stashes;
   };
 
-  // The branch was merged and deleted.
+  // A stash on a branch that was merged and deleted.
   git(".", "clone", "--quiet", "origin", "shop");
   stashOn("shop", "topic");
   git("shop", "switch", "--quiet", "--create", "main", "origin/topic~2");
@@ -246,7 +254,7 @@ test("a stash brings along the commits on which somebody made it, and what is le
   expect(await stageWithout(".env")).toEqual(["shop"]);
   expect(await stageWithout("other")).toEqual([]);
 
-  // The first commit was amended. What is left out hasn't changed since.
+  // A stash on a first commit that was amended since. HEAD has the same .env as the stash, but another README.md.
   rmSync(join(root, "shop"), { recursive: true });
   createRepo("shop", { "README.md": "Hello\n", ".env": "sample\n" });
   stashOn("shop", "main");
@@ -254,7 +262,7 @@ test("a stash brings along the commits on which somebody made it, and what is le
   expect(await stageWithout(".env")).toEqual([]);
   expect(await stageWithout("README.md")).toEqual(["shop"]);
 
-  // A clone that lacks former folders can't tell.
+  // If a partial clone lacks the trees of earlier commits, the stash can't be searched, and stays here.
   rmSync(join(root, "shop"), { recursive: true });
   git(".", "clone", "--quiet", "--filter=tree:0", `file://${root}/origin`, "shop");
   stashOn("shop", "topic");
@@ -264,7 +272,7 @@ test("a stash brings along the commits on which somebody made it, and what is le
   expect(await stageWithout(".env")).toEqual(["shop"]);
 });
 
-test("a stash that people can't see any more doesn't travel", async () => {
+test("a stash that has expired from the reflog doesn't travel", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("shop", { ".gitmodules": '[submodule "sub"]\n\tpath = sub\n' });
@@ -274,7 +282,7 @@ test("a stash that people can't see any more doesn't travel", async () => {
   for (const folder of ["shop/sub", "shop"]) {
     write({ [`${folder}/.env`]: "secret" });
     git(folder, "stash", "--quiet", "--include-untracked");
-    // As people do to be rid of what git has kept.
+    // People do this to get rid of what git has kept.
     git(folder, "reflog", "expire", "--expire=now", "--all");
   }
   const leftOut = { paths: [join(root, "shop/.env")], has: (path: string) => path.endsWith(".env") };
@@ -283,7 +291,7 @@ test("a stash that people can't see any more doesn't travel", async () => {
   expect(git(".", "ls-remote", join(stagingRoot, "repo/git-metadata/modules/sub"))).not.toContain("stash");
 });
 
-test("the plain text of a file that git has encrypted stays here, also where the person hides its changes", async () => {
+test("the plain text of an encrypted file stays here, even if git is told that the file is unchanged", async () => {
   const project = createTestProject();
   const { createRepo, git, write } = project;
   createRepo("shop", { ".gitattributes": "*.key filter=git-crypt\n", "a.txt": "1\n" });
@@ -298,7 +306,7 @@ test("the plain text of a file that git has encrypted stays here, also where the
   expect(patch.match(/^[-+].*/gm)).toEqual(["--- a/a.txt", "+++ b/a.txt", "-1", "+2"]);
 });
 
-test("a name that isn't Unicode stands for no link with a similar one", async () => {
+test("a file whose name isn't Unicode isn't mistaken for a link with a similar name", async () => {
   const project = createTestProject();
   const { createRepo, root, write } = project;
   createRepo("shop", { ".gitignore": "\ufffd\n" });
@@ -308,7 +316,7 @@ test("a name that isn't Unicode stands for no link with a similar one", async ()
   await expect(stage(project)).rejects.toThrow("isn't Unicode");
 });
 
-test("the history of another repository doesn't travel as a branch or index that is a link", async () => {
+test("a branch or an index that is a link into another repository is refused", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("shop");
@@ -325,7 +333,7 @@ test("the history of another repository doesn't travel as a branch or index that
   await expect(stage(project)).rejects.toThrow("by a link: ");
 });
 
-test("copies of branches that iCloud leaves keep no history here, and git's locks don't travel", async () => {
+test("a history travels despite the copies of branches that iCloud leaves, and without git's lock files", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   for (const name of ["lib", "shop"]) createRepo(name);
@@ -341,7 +349,7 @@ test("copies of branches that iCloud leaves keep no history here, and git's lock
 });
 
 test.each(["loose", "packed"])(
-  "of all that tools keep beside branches, only what people fetch travels: %s",
+  "branches, tags and pull requests travel, but not the references that tools keep for themselves: %s",
   async (kind) => {
     const project = createTestProject();
     const { createRepo, git, root, write } = project;
@@ -360,14 +368,14 @@ test.each(["loose", "packed"])(
     const metadata = join(root, "bundle/repo/git-metadata");
     expect(listFiles(join(metadata, "logs"))).toEqual(["HEAD", "refs/heads/main"]);
     if (kind === "loose") return;
-    // A tag's second line says what it stands for.
+    // The line after an annotated tag names its commit.
     expect(readFileSync(join(metadata, "packed-refs"), "utf8").match(/refs.*|\n\^/g)).toEqual([
       ...["refs with: peeled fully-peeled sorted ", "refs/heads/main", "refs/pull/7/head", "refs/tags/v1", "\n^"],
     ]);
   },
 );
 
-test("git reads no pipe in place of a branch, which would never end", async () => {
+test("a pipe in the place of a branch is refused, as git would read it for ever", async () => {
   const project = createTestProject();
   const pipe = join(project.root, "shop/.git/refs/heads/pipe");
   project.createRepo("shop");
@@ -377,7 +385,7 @@ test("git reads no pipe in place of a branch, which would never end", async () =
 
 test.each([
   ["another repository", "shop", "repo/dirty/untracked-files"],
-  ["a folder beside them", "shop/api", "project-root/files/libs"],
+  ["a folder beside the repositories", "shop/api", "project-root/files/libs"],
 ])(
   "a repository inside %s brings the files that git lists there, not what it ignores",
   async (_place, repo, payload) => {
@@ -392,7 +400,7 @@ test.each([
       createRepo(`${folder}/${name}/inner`, { "x.go": "" });
     }
     if (repo === "shop") git("shop", "add", "added");
-    // What people see of it is theirs to choose.
+    // People are shown the files of "added", so its node_modules is left out only if they choose so.
     const excludedPaths = ["added/node_modules/"];
     const { stagingRoot } = await stage(project, {
       untrackedExclusionMatcher: createDesktopInitUntrackedExclusionMatcher({ version: 1, excludedPaths }),
@@ -404,7 +412,7 @@ test.each([
   },
 );
 
-test("a partial clone fetches what it lacks, but not by settings of its own that reach beyond it", async () => {
+test("a partial clone fetches what it lacks, unless its own settings name a program, a proxy or the like", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("origin", { a: "1" });
@@ -430,7 +438,7 @@ test("a partial clone fetches what it lacks, but not by settings of its own that
   expect(git("copy", "show", "HEAD^:a")).toBe("1");
 });
 
-test("folders that the person has chosen bring what no commit has, also in submodules", async () => {
+test("new files that the payloads leave out can still travel in chosen folders, also in submodules", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("lib", { "data/old.csv": "" });
@@ -452,7 +460,7 @@ test("folders that the person has chosen bring what no commit has, also in submo
   }
 });
 
-test("a change travels that lies where a sparse checkout has nothing", async () => {
+test("a change travels even if it is in a file that the sparse checkout leaves out", async () => {
   const project = createTestProject();
   const { createRepo, git, write } = project;
   createRepo("shop", { ".gitattributes": "*.txt text\n", "art/a.txt": "1\n" });
@@ -462,7 +470,7 @@ test("a change travels that lies where a sparse checkout has nothing", async () 
   expect(readFileSync(join(stagingRoot, "repo/dirty/unstaged.patch"), "utf8")).toContain("+2");
 });
 
-test("changes of large files need no room among temporary ones, which may lie in memory", async ({ skip }) => {
+test("changes of large files need no room in the temporary folder, which may lie in memory", async ({ skip }) => {
   const project = createTestProject();
   project.createRepo("shop", { data: randomBytes(500_000).toString("hex") });
   project.write({ "shop/data": "" });

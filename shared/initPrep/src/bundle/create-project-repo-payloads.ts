@@ -36,7 +36,7 @@ import {
 export interface InnerBundleProjectRepo {
   defaultBranch: string | null;
   displayName: string;
-  /** Where it lay on this computer. */
+  /** The repository's path on this computer. */
   localRepoRoot: string;
   lfsWorktreeManifestPath: string | null;
   origin: string | null;
@@ -51,12 +51,12 @@ export interface InnerBundleProjectRepo {
 
 export interface ProjectRepoPayloads {
   projectRepos: InnerBundleProjectRepo[];
-  /** Everything that the repositories hold, for later payloads to leave out. */
+  /** The project's files that already travel, in these payloads or as setup artifacts. Later payloads omit them. */
   projectPayloadOwnership: ProjectPayloadOwnership;
   repoPayloads: AggregateRepoPayloadState;
 }
 
-/** Stages the selected repositories, and what was selected beside them. */
+/** Stages the selected repositories, and the selected files outside them. */
 export async function createProjectRepoPayloads({
   dirtyWorktree: { copyLocalChanges, copyUntrackedIndependently = false, localWork: knownWork },
   gitSigningSetup,
@@ -70,7 +70,7 @@ export async function createProjectRepoPayloads({
 }: Pick<LocalChangeOptions, "addedFiles" | "includeUntrackedArchives" | "untrackedExclusionMatcher"> & {
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
     copyUntrackedIndependently?: boolean;
-    /** What the person has decided on, which is then what travels. */
+    /** The changes that the person has seen and decided on. Listed again if missing. */
     localWork?: LocalWork;
   };
   gitSigningSetup: GitSigningDecision | null;
@@ -78,7 +78,7 @@ export async function createProjectRepoPayloads({
   leftOut?: LeftOutFiles;
   projectLayout: ProjectLayout;
   repoSshSetup: RepoSshSetup | null;
-  /** Come by themselves, from the project's root. */
+  /** The files that travel as setup artifacts instead, by their paths from the project's root. */
   setupArtifactProjectPaths?: readonly string[];
   stagingRoot: string;
 }): Promise<ProjectRepoPayloads> {
@@ -135,7 +135,10 @@ type ProjectLayout = Pick<
   "projectRoot" | "projectRootIsGitRepo" | "repos" | "selectedProjectRootEntryRelPaths"
 >;
 
-/** Copies and takes what no setup artifact brings: of that, the machine gets what the person has made of it. */
+/**
+ * Copies the selected files outside the repositories, and marks them as taken. Leaves out setup artifacts, which travel
+ * separately: the machine gets them as the person has edited them.
+ */
 async function createProjectRootPayloads({
   leftOut,
   projectLayout: { projectRoot, selectedProjectRootEntryRelPaths },
@@ -173,7 +176,7 @@ async function createProjectRootPayloads({
     if (travels) repoPayloads.leftHere.nested.push(normalizeRepoRelativePath(relative(projectRoot, folder)));
   }
 
-  /** Answers whether it has copied something. */
+  /** Returns whether it has copied something. */
   function copyUnlessTaken(path: string, isFile: boolean): boolean {
     const relativePath = relative(projectRoot, path);
     if (projectPayloadOwnership.has(relativePath)) return false;

@@ -21,14 +21,14 @@ import { streamTrackedPaths } from "./stream-tracked-paths.ts";
 import { writeDirtyPayloads } from "./write-dirty-payloads.ts";
 
 export interface LocalChangeOptions extends WorkDecisions {
-  /** Whether untracked files are a choice of their own. */
+  /** Whether the person decides on untracked files separately from the other local changes. */
   copyUntrackedIndependently: boolean;
 }
 
 /** Stages one repository so that a machine can rebuild it: history, settings and local changes. */
 export async function createRepoPayloads(
   repo: RepoPayload,
-  /** What the person has decided on. */
+  /** The changes that the person has decided on. */
   work: readonly FolderWork[],
   options: LocalChangeOptions,
 ): Promise<{ hasLfsManifest: boolean; repoHead: GitHeadInfo }> {
@@ -50,14 +50,15 @@ export async function createRepoPayloads(
     () => createLfsWorktreePayloads(repo, work, chosen),
     () => stageMetadata(repo, history?.stashes ?? null, leftOut),
     async () => {
-      // A partial clone fetches with it what its changes build on.
+      // First, since in a partial clone this fetches the objects on which the local changes build.
       if (history) await stageHistory(repo, history);
-      // It takes the untracked files that would travel as local changes.
+      // First, since it takes the untracked files that would otherwise travel as local changes.
       else await stageUnbornFiles(repo, work, options);
       await writeDirtyPayloads({ ...options, chosen, repo, headCommit, work });
     },
   );
-  // The patches have taken what was tracked when they began. What the person has added since travels as untracked.
+  // Leaves out repositories with patches: `writePatches` has already marked their tracked files as taken. Marking again
+  // would include files that were added to git only after that, but those travel as untracked files.
   const others = work.filter(
     ({ kind }) => kind === "submodule" || (kind === "repository" && history && !options.copyLocalChanges),
   );
@@ -65,7 +66,7 @@ export async function createRepoPayloads(
   return { hasLfsManifest, repoHead };
 }
 
-/** Leaves the rest to the folders that the person has chosen in the review. */
+/** Marks only the committed files as taken. Others may still travel in folders that the person chose in the review. */
 async function takeCommitted({ ownership }: RepoPayload, { added, folder, prefix }: FolderWork): Promise<void> {
   const { submodules } = await readIndexFacts(folder);
   const others = new Set([...added, ...submodules.map((path) => prefix + path)]);
@@ -99,7 +100,7 @@ async function stageHistory(
   });
 }
 
-/** A repository without a commit on its branch is nothing but its files, whatever other branches have. */
+/** Stages a repository whose current branch has no commit. Its files travel, but not its other branches. */
 async function stageUnbornFiles(
   repo: RepoPayload,
   work: readonly FolderWork[],
@@ -108,7 +109,7 @@ async function stageUnbornFiles(
   if (copyUntrackedIndependently && !includeUntrackedArchives) return;
   const sizeBytes = await copyUntrackedFiles({
     destinationRoot: join(repo.payloadRoot, "unborn-files"),
-    // Submodules have commits.
+    // Submodules are left out, as they have commits.
     folders: work.filter(({ kind }) => kind === "repository"),
     inventoryAccumulator: repo.totals.repositoryInventoryAccumulator,
     repo,
@@ -117,7 +118,7 @@ async function stageUnbornFiles(
   repo.totals.committedGitBytes += sizeBytes;
 }
 
-/** Without a history, `stashes` is null. */
+/** `stashes` is null if the current branch has no commit. */
 async function stageMetadata(
   { displayPrefix, keepAuthor, payloadRoot, repoRoot, totals }: RepoPayload,
   stashes: Stashes | null,

@@ -10,7 +10,7 @@ import { runCommand } from "../git/run-command.ts";
 
 const KEYGEN_TIMEOUT_MS = 60_000;
 
-/** Stages the key by which machines know this computer. The first use makes it, for all of the account's projects. */
+/** Stages the public SSH key by which machines know this computer. The first call makes it, for the whole account. */
 export async function ensureForgebayAccessPublicKey({
   stagingRoot,
   ...place
@@ -23,7 +23,7 @@ export async function ensureForgebayAccessPublicKey({
   return { publicKeyPath, sizeBytes: Buffer.byteLength(line) };
 }
 
-/** Gives the path of the public half. */
+/** Returns the path of the public key. */
 async function ensureKeyPair({ accountScope, homeDir }: GitKeyPlace): Promise<string> {
   const privateKeyPath = join(await ensureForgebaySshDir(homeDir, accountScope), "mount_ed25519");
   const publicKeyPath = `${privateKeyPath}.pub`;
@@ -32,7 +32,7 @@ async function ensureKeyPair({ accountScope, homeDir }: GitKeyPlace): Promise<st
       const { exitCode, stderr } = await createSshKeyPair({ comment: `forgebay-ssh@${hostname()}`, privateKeyPath });
       if (exitCode !== 0) throw new Error(stderr.trim() || `ssh-keygen exited ${exitCode}`);
     } else if (!(await exists(publicKeyPath))) {
-      // Machines may know the private half already.
+      // Restores the public key instead of making a new pair: machines may know the old pair already.
       const args = ["-y", "-P", "", "-f", privateKeyPath];
       const { stdout } = await runCommand("ssh-keygen", args, { timeoutMs: KEYGEN_TIMEOUT_MS });
       await writePrivateFile(publicKeyPath, stdout);

@@ -6,9 +6,9 @@ import { runGit } from "../git/run-command.ts";
 import { INDEX_TIMEOUT_MS, type IndexPlace } from "./update-index.ts";
 
 /**
- * A patch has to fit what git reads from the file that a machine has checked out. That isn't what git has stored if the file
- * is older than its attributes, as large files are that came before Git LFS. Has the index expect that of the changed files,
- * and gives the environment in which git finds it.
+ * Puts each changed file into the index as git on a machine will see it after a checkout: the patch has to fit that
+ * version. It differs from the stored one if the file is older than its attributes, such as a large file from before
+ * the project used Git LFS. Returns the environment in which git finds the new versions.
  */
 export async function expectCheckedOutFiles({
   attributeFiles,
@@ -18,11 +18,11 @@ export async function expectCheckedOutFiles({
   repoRoot,
   safeArgs,
 }: IndexPlace & {
-  /** They decide what git makes of the others, and so have to be there first. */
+  /** Checked out first, since they decide how git converts the others. */
   attributeFiles: readonly string[];
-  /** Those that the index has, and that differ from it. */
+  /** The files that differ between the index and the working folder. */
   changedFiles: readonly string[];
-  /** An empty one, for as long as the index is used. */
+  /** An empty folder that has to stay for as long as the index is used. */
   folder: string;
 }): Promise<NodeJS.ProcessEnv> {
   const changed = changedFiles.filter(isFindable);
@@ -38,14 +38,14 @@ export async function expectCheckedOutFiles({
   };
   const run = (command: readonly string[], paths: readonly string[]) =>
     runGit(files, [...safeArgs, "-c", "core.splitIndex=false", "-c", "core.safecrlf=false", ...command], {
-      // A large file would be downloaded.
+      // GIT_LFS_SKIP_SMUDGE keeps Git LFS from downloading large files.
       env: { ...ownEnv, GIT_LFS_SKIP_SMUDGE: "1", GIT_WORK_TREE: files },
       input: paths.map((path) => `${path}\0`).join(""),
       timeoutMs: INDEX_TIMEOUT_MS,
     });
   const attributes = attributeFiles.filter(isFindable);
   if (maySettingsHold(repoRoot, /sparsecheckout/i)) {
-    // Of what a sparse checkout leaves out, some may be here all the same.
+    // Files that the sparse checkout leaves out may be here all the same: git mustn't skip them.
     await run(["update-index", "--no-skip-worktree", "-z", "--stdin"], [...attributes, ...changed]);
   }
   const checkOut = ["checkout-index", "--force", "-z", "--stdin"];
@@ -55,7 +55,7 @@ export async function expectCheckedOutFiles({
   return ownEnv;
 }
 
-/** By a name that isn't Unicode git wouldn't find the file again. */
+/** Git wouldn't find a file whose name isn't Unicode: here, the name has "\ufffd" in it. */
 function isFindable(path: string): boolean {
   return !path.includes("\ufffd");
 }

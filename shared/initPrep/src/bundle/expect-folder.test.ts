@@ -5,13 +5,25 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { expectFolder } from "./expect-folder.ts";
 
 test.each<[what: string, path: string, gone: string, problem?: string, replace?: (place: string) => void]>([
-  ["is ignored, and cleaned away", "api/conf/dev/.env", "api/conf"],
-  ["is in a chosen folder beside the repositories", "infra/dev/.env", "infra/dev"],
-  ["is in one that nobody has chosen, such as a repository's former name", "web/dev/.env", "web/dev", "ENOENT"],
-  ["is a file now", "api/conf/.env", "api/conf", "ENOTDIR", (place) => writeFileSync(place, "")],
-  ["is behind a link now", "api/conf/dev/.env", "api/conf", "ENOENT", (place) => symlinkSync("../infra", place)],
-  ["is behind a link by the last commit", "api/linked/dev/.env", "api/linked/dev", "ENOENT"],
-])("a reviewed file whose folder %s", async (_what, path, gone, problem, replace) => {
+  ["travels if its ignored folder was cleaned away", "api/conf/dev/.env", "api/conf"],
+  ["travels if its folder is gone, but lay in a chosen folder beside the repositories", "infra/dev/.env", "infra/dev"],
+  ["is refused if its folder is gone, and nothing around it travels", "web/dev/.env", "web/dev", "ENOENT"],
+  [
+    "is refused if a file has replaced its folder",
+    "api/conf/.env",
+    "api/conf",
+    "ENOTDIR",
+    (place) => writeFileSync(place, ""),
+  ],
+  [
+    "is refused if a link has replaced its folder",
+    "api/conf/dev/.env",
+    "api/conf",
+    "ENOENT",
+    (place) => symlinkSync("../infra", place),
+  ],
+  ["is refused if a folder above it is a link in the last commit", "api/linked/dev/.env", "api/linked/dev", "ENOENT"],
+])("a reviewed file %s", async (_what, path, gone, problem, replace) => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("api");
   symlinkSync("../..", join(root, "api/linked"));

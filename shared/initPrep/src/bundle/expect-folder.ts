@@ -11,12 +11,12 @@ type Layout = Pick<DesktopProjectLayout, "projectRoot" | "selectedProjectRootEnt
 };
 
 /**
- * Fails where a machine has no folder for a file of the project's, or one where nobody looks, as after a repository was renamed.
- * What is only gone here, as after `git clean`, the machine makes anew.
+ * Fails if the folder of a project's file is missing here, unless a machine can make the folder. After `git clean`, it
+ * can. After the repository was renamed, it can't: the file would arrive in an old folder that nothing uses.
  */
 export async function expectFolder(projectLayout: Layout, filePath: string): Promise<void> {
   try {
-    // With the "/", no file passes for it.
+    // With the final "/", this fails for a file in the folder's place.
     await stat(`${dirname(filePath)}/`);
   } catch (error) {
     const isGone = (error as NodeJS.ErrnoException).code === "ENOENT";
@@ -24,7 +24,7 @@ export async function expectFolder(projectLayout: Layout, filePath: string): Pro
   }
 }
 
-/** Whether what lies around the file travels, with nothing but folders on the way to it. */
+/** Whether a machine can make the file's folder: what is around it travels, and no link or file stands in the way. */
 async function canBeMade(projectLayout: Layout, filePath: string): Promise<boolean> {
   const { projectRoot, selectedProjectRootEntryRelPaths } = projectLayout;
   const path = normalizeRepoRelativePath(relative(projectRoot, filePath));
@@ -34,7 +34,10 @@ async function canBeMade(projectLayout: Layout, filePath: string): Promise<boole
   return !(await hasCommittedOther(owner.folder, listFolders(relative(owner.folder, filePath))));
 }
 
-/** Without the person's changes, a machine has the link again that was deleted here, and would write to where it leads. */
+/**
+ * Whether the last commit has a file or a link in the place of one of these folders. A machine that doesn't get the
+ * person's changes still has a link that was deleted here, and would write to the link's target.
+ */
 async function hasCommittedOther(repoRoot: string, folders: readonly string[]): Promise<boolean> {
   const head = await readGit(repoRoot, ["rev-parse", "--quiet", "--verify", "HEAD"]);
   const entries = head && (await readGit(repoRoot, ["ls-tree", "-z", head, "--", ...folders]));
@@ -44,7 +47,7 @@ async function hasCommittedOther(repoRoot: string, folders: readonly string[]): 
   });
 }
 
-/** Those around a file, from the outermost on. */
+/** The folders around a file, from the outermost on. */
 function listFolders(path: string): string[] {
   const folder = dirname(path);
   return folder === "." ? [] : [...listFolders(folder), folder];

@@ -13,7 +13,7 @@ test.each([
   ["the file", "web/key.json", "web/old.json", "web/old.json"],
   ["its folder", "web/keys", "web/old", "web/old/a.pem"],
   ["the repository", "web", "site", "site/keys/a.pem"],
-])("what is unticked stays when %s gets another name", async (_name, from, to, secret) => {
+])("what is unticked stays left out when %s gets another name", async (_name, from, to, secret) => {
   const { root: projectRoot, write } = createTestProject();
   const files = { "web/key.json": "1", "web/keys/a.pem": "2", "web/ticked.json": "3" };
   write(files);
@@ -23,7 +23,7 @@ test.each([
   const setup = { projectLayout: { projectRoot }, setupPlan: reviewedPlan };
   const first = identifyReviewedFiles(setup);
   renameSync(join(projectRoot, from), join(projectRoot, to));
-  // Another section of the review may be scanned again meanwhile.
+  // Identifies the files again, as a new scan of another section of the review does.
   const reviewedFiles = identifyReviewedFiles({ ...setup, known: first });
   write({ "web/key.json": "new", "web/ticked.json": "new" });
 
@@ -32,7 +32,7 @@ test.each([
   expect([secret, "web/key.json", "web/ticked.json", "web/other.json"].map(has)).toEqual([true, true, false, false]);
 });
 
-test("an unticked folder around the project keeps none of its files here", async () => {
+test("unticking a folder around the project doesn't leave out the project's files", async () => {
   const { root, write } = createTestProject();
   const projectRoot = join(root, "home/shop");
   write({ "home/shop/key.pem": "1", "home/notes": "2" });
@@ -46,7 +46,7 @@ test("an unticked folder around the project keeps none of its files here", async
   expect(paths.map((path) => leftOut.has(join(root, path)))).toEqual([true, false, true]);
 });
 
-test("on a Mac, names that the Finder has written are git's names", async () => {
+test("on a Mac, a name that the Finder has written matches git's spelling of it", async () => {
   const { platform } = process;
   Object.defineProperty(process, "platform", { value: "darwin" });
   onTestFinished(() => void Object.defineProperty(process, "platform", { value: platform }));

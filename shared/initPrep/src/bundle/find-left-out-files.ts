@@ -7,19 +7,22 @@ import type { SetupPlan } from "../plan/setup-plan.ts";
 import { toGitSpelling } from "../project/copy-rules.ts";
 import { listSetupArtifacts } from "./list-setup-artifacts.ts";
 
-/** What the person has unticked in the review. */
+/** The files and folders that the person has unticked in the review. */
 export interface LeftOutFiles {
   /** Files and folders on this computer. */
   paths: readonly string[];
-  /** Of a folder and what lies in it, the nearer decision holds, also where it has another name by now. */
+  /**
+   * Whether a path was unticked. For a path that was neither ticked nor unticked itself, the nearest folder that was
+   * decides. Also recognizes renamed files and folders.
+   */
   has(path: string): boolean;
 }
 
 export const NOTHING_LEFT_OUT: LeftOutFiles = { paths: [], has: () => false };
 
 /**
- * Finds what may travel in no way: not as an artifact, and neither as an untracked file, as a local change or in a folder that
- * somebody has approved.
+ * Finds what mustn't travel in any way: neither as an artifact, nor as an untracked file, as a local change or within a
+ * folder that the person has approved.
  */
 export async function findLeftOutFiles({
   approvedPlan,
@@ -34,12 +37,15 @@ export async function findLeftOutFiles({
   projectRoot: string;
   reviewedFiles?: ReviewedFiles;
   reviewedPlan: SetupPlan;
-  /** Only say what stays of files that git doesn't track. */
+  /**
+   * Chosen for untracked files only, but `has` applies them to tracked files, too. Don't pass them if the result
+   * decides which of a repository's tracked files travel.
+   */
   untrackedExclusions?: UntrackedExclusions | null;
 }): Promise<LeftOutFiles> {
   const decisions = new Map<string, "travels" | "stays">();
   const decide = (path: string, decision: "travels" | "stays") => decisions.set(toGitSpelling(path), decision);
-  // A folder around the project stays, and not the work in the project.
+  // Leaving out a folder around the project doesn't leave out the project.
   decide(projectRoot, "travels");
   for (const path of untrackedExclusions?.excludedPaths ?? []) decide(resolve(projectRoot, path), "stays");
   for (const [plan, decision] of [
@@ -47,12 +53,12 @@ export async function findLeftOutFiles({
     [approvedPlan, "travels"],
   ] as const) {
     for (const { copy, entry } of listSetupArtifacts(plan)) {
-      // Nobody has unticked the shells' start-up files, which begin so. They may be what the project is about.
+      // Not a decision: shell start-up files are unticked by default, and a project of dotfiles may consist of them.
       if (copy?.kind === "shell_rc") continue;
       const projectLayout = { projectRoot };
       const sourcePath = resolveEnvFileArtifactSource({ entryPath: entry.path, homeDir, projectLayout })?.sourcePath;
       if (!sourcePath) continue;
-      // A link and what it leads to are one secret.
+      // A decision on a link holds also for what it leads to.
       for (const path of [sourcePath, await realpath(sourcePath).catch(() => sourcePath)]) {
         decide(path, decision);
       }

@@ -4,7 +4,7 @@ import type { WorkDecisions } from "../local-work/choose-work.ts";
 import { findUnticked } from "../local-work/untracked-defaults.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 
-/** Says what may not travel in a stash or by a log either. Null where nobody has left out anything. */
+/** Returns what mustn't travel in a stash or a reflog, either. Null when nothing is left out. */
 export function findLeftOutOfHistory(
   { displayPrefix, leftOut, repoRoot }: RepoPayload,
   { copyLocalChanges, includeUntrackedArchives, untrackedExclusionMatcher }: WorkDecisions,
@@ -15,7 +15,7 @@ export function findLeftOutOfHistory(
   const excluded = new Set(excludedPaths);
   return (path, isNew) => {
     const displayPath = displayPrefix + path;
-    // A folder is left out with its new files alone.
+    // Leaving out a folder leaves out only the new files in it.
     return (
       leftOut.has(join(repoRoot, path)) ||
       (isNew ? !includeUntrackedArchives || isExcluded(displayPath) : excluded.has(displayPath))

@@ -5,15 +5,15 @@ import type { PatchedFile, PatchedFiles } from "./list-patched-files.ts";
 import type { IndexUpdate } from "./update-index.ts";
 
 export interface HeldBackChanges {
-  /** Leave in the index only what was chosen. */
+  /** Updates after which the index has only the chosen changes. */
   updates: IndexUpdate[];
-  /** The files that the index then has and the working folder not as it has them. */
+  /** The files that the index has after `updates`, but that differ or are missing in the working folder. */
   changedFiles: string[];
 }
 
 /**
- * Patches would hold all that has changed. What wasn't chosen gets its committed version in the index, and git passes over the
- * rest of it. Deletions have nothing to hide.
+ * Keeps the patches free of changes that weren't chosen: the index gets the file's committed version, and git is told
+ * to pass over the file in the working folder. Deletions stay in the patches, as they reveal nothing.
  */
 export function holdBackChanges({
   chosen,
@@ -49,7 +49,8 @@ export function holdBackChanges({
 
   function travels(path: string): boolean {
     const way = chosen.get(path);
-    // Nobody is asked about the client's own files. By a name that isn't Unicode, git would take another file.
+    // People aren't asked about the client's own files. A file whose name isn't Unicode can't be held back: git might
+    // find another file by the name that we have.
     if (way === "patch" || way === "staged" || isRepoInitArtifactPath(path) || path.includes("\ufffd")) return true;
     if (!way) onLateChange(path);
     return false;

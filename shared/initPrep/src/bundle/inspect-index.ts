@@ -8,22 +8,23 @@ import { streamNullSeparatedCommand } from "../git/stream-null-separated-command
 import { isPayload } from "./payload-entries.ts";
 import type { IndexPlace, IndexUpdate } from "./update-index.ts";
 
-/** By SHA-1 and by SHA-256. Also stands for a file that "git add -N" has only announced. */
+/** The ids of an empty file, by SHA-1 and by SHA-256. Files added with "git add -N" (intent to add) have them, too. */
 const EMPTY_FILES = new Set([
   "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391",
   "473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813",
 ]);
 
 export interface IndexFindings {
-  /** The files by which git decides what it makes of others. */
+  /** The ".gitattributes" files, which decide how git converts others. */
   attributeFiles: string[];
-  /** Have the index show all changes plainly. */
+  /** After these updates, git makes patches that have all wanted changes and can be applied. */
   updates: IndexUpdate[];
 }
 
 /**
- * Finds by one listing what has to be known of an index before patches are made. Git passes over files that people have told it
- * to, also where they want them to travel. Of others, such as those in a merge, it makes patches that can't be applied.
+ * Lists an index once to find what has to change in it before patches are made. Otherwise, git would pass over files
+ * that people have marked as unchanged, even if these are to travel, and would make patches that can't be applied,
+ * such as in a merge.
  */
 export async function inspectIndex({
   env,
@@ -32,9 +33,9 @@ export async function inspectIndex({
   repoRoot,
   safeArgs,
 }: IndexPlace & {
-  /** Whether the patches are to hold all changes of a file, though git is told to pass over them. */
+  /** Whether the patches must hold all changes of a file, even if git is told to ignore them. */
   isWanted(path: string): boolean;
-  /** Gets each file that it tracks, in a merge more than once. */
+  /** Called for each tracked file, in a merge more than once. */
   onPath(path: string): void;
 }): Promise<IndexFindings> {
   const attributeFiles = new Set<string>();
@@ -52,13 +53,14 @@ export async function inspectIndex({
       if (!isSubmodule(mode)) onPath(path);
       const isSkipped = tag === "S" || tag === "s";
       const takeVersion = (kind = mode) => plainVersions.set(path, `${kind} ${object} 0\t${path}`);
-      // In a merge: as it was here, or else on the other side.
+      // In a merge conflict, takes our version, or theirs if we have none.
       if (side === "2" || (side === "3" && !plainVersions.has(path))) takeVersion();
-      // Else one patch would delete an announced file that the other doesn't add. No link is empty.
+      // A file that was added with "git add -N" and is gone: stages it as an empty file. Otherwise, the second patch
+      // would delete it though the first doesn't add it. A link becomes a file, as no link can be empty.
       else if (EMPTY_FILES.has(object) && !isHidden(tag) && isGone(path))
         takeVersion(mode === "120000" ? "100644" : mode);
 
-      // A sparse checkout leaves out what isn't there.
+      // Left out by a sparse checkout, unless the file is here all the same.
       const isLeftOut = isSkipped && !findEntry(join(repoRoot, path));
       if (isHidden(tag) && isWanted(path)) wanted.push(path);
       if (isPipe(join(repoRoot, path))) pipes.push(path);
@@ -69,7 +71,7 @@ export async function inspectIndex({
     { options: ["--index-info"], entries: [...plainVersions.values()] },
     { options: ["--no-assume-unchanged", "--stdin"], entries: wanted },
     { options: ["--no-skip-worktree", "--stdin"], entries: wanted },
-    // Git gives up at one in a file's place. It can't travel, so the machine gets the file.
+    // Git fails if a pipe has replaced a tracked file. Pipes can't travel, so the machine gets the file from the index.
     { options: ["--assume-unchanged", "--stdin"], entries: pipes },
   ];
   return { attributeFiles: [...attributeFiles], updates };
@@ -84,7 +86,7 @@ function isPipe(path: string): boolean {
     const type = lstatSync(path, { throwIfNoEntry: false });
     return !!type && !isPayload(type);
   } catch {
-    // Git passes over what the person may not look at.
+    // Git, too, passes over what the person has no permission to read.
     return false;
   }
 }

@@ -2,7 +2,7 @@ import { compareTexts } from "@orvane/forgebay-core/compare-texts";
 export interface InventoryLeaf {
   kind: InventoryLeafKind;
   label: string;
-  /** Null when only the label is known. */
+  /** The path, or the label if there is no path; null if there is neither. */
   path: string | null;
   /** A whole number, at least 1. */
   sizeBytes: number;
@@ -18,7 +18,7 @@ export interface InventoryLeafInput {
   sizeBytes: number;
 }
 
-/** One thing that the bundle holds. Null for what takes no space. */
+/** Describes one thing in the bundle. Returns null if it takes no space. */
 export function createInventoryLeaf({ kind, label = null, path, sizeBytes }: InventoryLeafInput): InventoryLeaf | null {
   const size = Number.isFinite(sizeBytes) ? Math.trunc(sizeBytes) : 0;
   if (size <= 0) return null;

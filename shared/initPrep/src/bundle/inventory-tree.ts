@@ -11,14 +11,14 @@ export interface BundleInventoryItem {
   kind: "directory" | InventoryLeafKind;
   label: string;
   path: string;
-  /** A folder's is the sum of what lies below it; so is its `descendantFileCount`. */
+  /** For a folder, `sizeBytes` and `descendantFileCount` are the sums of all that lies below it. */
   sizeBytes: number;
   directFileCount: number;
   descendantFileCount: number;
   children: BundleInventoryItem[];
 }
 
-/** The folders that the leaves' paths name, with the leaves in them; in inventory order on every level. */
+/** Groups the leaves by the folders in their paths. On every level, the largest come first. */
 export function buildInventoryTree(category: string, leaves: readonly InventoryLeaf[]): BundleInventoryItem[] {
   const top: BundleInventoryItem[] = [];
   const folders = new Map<string, BundleInventoryItem>();
@@ -47,7 +47,7 @@ export function buildInventoryTree(category: string, leaves: readonly InventoryL
   for (const { children } of folders.values()) children.sort(compareInventoryItems);
   return top.sort(compareInventoryItems);
 
-  /** The folder of each name, from the top inwards. */
+  /** Returns the folder for each name of a path, from the outermost inwards. Creates those that are missing. */
   function openFolders(names: readonly string[]): BundleInventoryItem[] {
     const opened: BundleInventoryItem[] = [];
     for (const name of names) {

@@ -2,11 +2,11 @@ import { compareInventoryItems, type InventoryLeaf } from "./inventory-leaf.ts";
 
 export interface LargestLeaves {
   offer(leaf: InventoryLeaf): void;
-  /** In inventory order. */
+  /** The largest first. */
   list(): InventoryLeaf[];
 }
 
-/** Remembers the first leaves in inventory order, however many are offered. */
+/** Keeps only the largest leaves, however many are offered. */
 export function createLargestLeaves(capacity: number): LargestLeaves {
   // A heap: the children of i stand at 2i + 1 and 2i + 2, the worst leaf at 0.
   const heap: InventoryLeaf[] = [];

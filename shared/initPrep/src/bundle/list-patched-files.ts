@@ -3,7 +3,7 @@ import type { IndexPlace } from "./update-index.ts";
 
 /** What a patch does to a file, as `git diff --raw` tells it. */
 export interface PatchedFile {
-  /** Kind and id of what it is before the patch. Zeros where it is nothing. */
+  /** Mode and object id before the patch. Zeros if there is no file. */
   mode: string;
   object: string;
   newMode: string;
@@ -11,10 +11,10 @@ export interface PatchedFile {
   status: string;
 }
 
-/** By their paths from the repository's root. */
+/** Keyed by the files' paths from the repository's root. */
 export type PatchedFiles = ReadonlyMap<string, PatchedFile>;
 
-/** Lists the files that `git diff` with these options has in its patch. There may be more than fit into its arguments. */
+/** Lists the files that `git diff` with these options has in its patch. They may be too many for git's arguments. */
 export async function listPatchedFiles(
   { env, repoRoot, safeArgs }: IndexPlace,
   options: readonly string[],
@@ -26,7 +26,7 @@ export async function listPatchedFiles(
     cwd: repoRoot,
     env,
     onEntry(entry) {
-      // Each path comes after what is said of it.
+      // Entries alternate: first the description of a file, then its path.
       if (file) files.set(entry, file);
       const [mode = "", newMode = "", object = "", , status = ""] = entry.slice(1).split(" ");
       file = file ? null : { mode, object, newMode, status };

@@ -11,14 +11,14 @@ export type SetupArtifactKind = "env_file" | "secret_file" | "external_config" |
 export interface SetupArtifact {
   kind: SetupArtifactKind;
   entry: { name?: string | null; path: string };
-  /** The copy that travels in its place. */
+  /** The copy that travels instead of the original. */
   copy: Pick<EditableSetupFile, "id" | "kind"> | null;
 }
 
 /** In the order in which they are staged. */
 export function listSetupArtifacts(plan: SetupPlan): SetupArtifact[] {
   return [
-    // Never the original: what the person saw in the review is what they get.
+    // Env files always travel as copies, so that the machine gets what the person saw in the review.
     ...plan.envFiles.map((entry) => createArtifact("env_file", entry, { id: readText(entry.id), kind: "env" })),
     ...plan.secretFiles.map((entry) => createArtifact("secret_file", entry, findCopy(entry))),
     ...plan.externalConfigs.map((entry) => {
@@ -29,7 +29,7 @@ export function listSetupArtifacts(plan: SetupPlan): SetupArtifact[] {
   ];
 }
 
-/** The paths in the project's folder that the artifacts bring, so that no repository's payload does. */
+/** The paths in the project's folder that travel as artifacts, and so not in any repository's payload. */
 export function collectRepoScopedSetupArtifactPaths({
   homeDir,
   plan,
@@ -41,11 +41,11 @@ export function collectRepoScopedSetupArtifactPaths({
 }): string[] {
   return (
     listSetupArtifacts(plan)
-      // The rest of the extra ones leave out what a repository brings.
+      // Skips extra artifacts without a copy: `copySetupArtifacts` omits what the repositories' payloads contain.
       .filter(({ copy, kind }) => kind !== "extra_artifact" || copy)
       .flatMap(({ entry }) => {
         const source = resolveSetupArtifactSource({ entryPath: entry.path, homeDir, repoRoot: projectRoot });
-        // As git lists it: a scan may say "./.env".
+        // In the form that git uses: a scan may say "./.env".
         return source.scope === "repo" ? normalizeRepoRelativePath(relative(projectRoot, source.sourcePath)) : [];
       })
   );

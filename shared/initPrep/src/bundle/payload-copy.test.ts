@@ -43,7 +43,7 @@ function listFiles(folder: string): string[] {
   return (readdirSync(folder, { recursive: true }) as string[]).sort();
 }
 
-test("a copy holds links as links, and nothing that stays at home", async () => {
+test("copies links as links, and leaves out pipes, sockets and files with ignored names", async () => {
   const { destinationRoot, sourceRoot } = createFolders();
   execFileSync("mkfifo", [join(sourceRoot, "docs/pipe")]);
   const server = createServer().listen(join(sourceRoot, "docs/socket"));
@@ -55,7 +55,7 @@ test("a copy holds links as links, and nothing that stays at home", async () => 
     copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath, inventoryAccumulator });
   expect(await copy("/docs")).toBe(10 + "ours".length + "/gone".length + "loop".length);
   expect(await copy("windows\\name")).toBe(3);
-  // Ignored names count for what lies below the root, and not for the path that was asked for.
+  // Of a folder with an ignored name, only the folder itself is copied.
   expect(await copy("dist")).toBe(0);
   expect(await copy("dist/../docs/guide/intro.md")).toBe(10);
 
@@ -78,7 +78,7 @@ test("a copy holds links as links, and nothing that stays at home", async () => 
 });
 
 test.each(["..", "../x", "a/../../x", "a\\..\\..\\x", "", "/"])(
-  "a path that leads out is refused: %j",
+  "refuses a path that isn't below the root: %j",
   async (path) => {
     const { destinationRoot, sourceRoot } = createFolders();
     await expect(copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath: path })).rejects.toThrow(
@@ -88,7 +88,7 @@ test.each(["..", "../x", "a/../../x", "a\\..\\..\\x", "", "/"])(
   },
 );
 
-test("a file that can't be found by its name isn't left out in silence", async () => {
+test("copying a folder fails if a file in it has a name that isn't Unicode", async () => {
   const { destinationRoot, sourceRoot } = createFolders();
   writeFileSync(Buffer.from(join(sourceRoot, "docs/gr\xfcn.txt"), "latin1"), "");
   await expect(copyPathIntoRoot({ sourceRoot, destinationRoot, relativePath: "docs" })).rejects.toThrow(
@@ -96,14 +96,14 @@ test("a file that can't be found by its name isn't left out in silence", async (
   );
 });
 
-test("nothing is written to where a copied link leads", () => {
+test("writes nothing through a copied link", () => {
   const { destinationRoot, root, sourceRoot } = createFolders();
   const target = { inventoryAccumulator: null, inventoryDisplayPath: "", inventoryKind: "file" } as const;
   const copyEntry = createEntryCopier({ ...target, destinationPath: destinationRoot });
   const [file, link] = [join(sourceRoot, "docs/guide/intro.md"), join(sourceRoot, "Docs")];
   symlinkSync(join(root, "target"), link);
   mkdirSync(join(root, "target"));
-  // As on a disk that knows no case.
+  // On a disk that ignores case, "Docs" and "docs" have the same place.
   copyEntry({ path: link, relativePath: "docs" });
   expect(() => copyEntry({ path: file, relativePath: "docs/intro.md" })).toThrow("has a link in the place of");
   const copyFolder = createEntryCopier({ ...target, destinationPath: join(destinationRoot, "docs") });
@@ -131,7 +131,7 @@ test("what another payload holds isn't copied again", async () => {
       inventoryDisplayPath: "docs",
       inventoryKind: "setup_artifact",
     });
-  // The project's set owns what lies in a folder, a repository's doesn't.
+  // In the project's ownership, a folder owns everything below it. In a repository's, it doesn't.
   expect(await copy(project, "none")).toEqual({ copied: false, sizeBytes: 0 });
   expect(existsSync(destinationRoot)).toBe(false);
   const exact = createRepoPayloadOwnership();

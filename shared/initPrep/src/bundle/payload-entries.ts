@@ -15,13 +15,13 @@ export interface PayloadEntry {
 type EntryType = Pick<Stats, "isDirectory" | "isFile" | "isSymbolicLink">;
 
 /**
- * What travels of a file, link or folder: the source, then what lies in it. Links are never followed. Names that stay at
- * home count from `sourceRoot` on, and never for the source itself.
+ * Lists what travels of a file, link or folder: the source, then what lies in it. Links are never followed. Below
+ * `sourceRoot`, files and folders with ignored names are left out, but never the source itself.
  */
 export async function* walkPayloadEntries(
   sourcePath: string,
   sourceRoot: string,
-  /** Asked for each folder below the source; of one for which it is false comes nothing but the folder. */
+  /** Called for each folder below the source. If false, only the folder itself is listed, and nothing in it. */
   shouldEnter: (folder: string) => boolean = () => true,
 ): AsyncGenerator<PayloadEntry> {
   const source = { path: sourcePath, relativePath: "", type: await lstat(sourcePath) };
@@ -41,12 +41,12 @@ export async function* walkPayloadEntries(
   }
 }
 
-/** Sockets can't be copied, and a pipe would keep its reader waiting for ever. */
+/** Whether an entry can travel: sockets can't be copied, and a pipe would keep its reader waiting for ever. */
 export function isPayload(type: EntryType): boolean {
   return type.isFile() || type.isDirectory() || type.isSymbolicLink();
 }
 
-/** A tool may have deleted it since its parent was listed. */
+/** Empty for a missing folder: a tool may have deleted it since its parent was listed. */
 async function listFolder(path: string): Promise<Dirent[]> {
   return readdir(path, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return [];

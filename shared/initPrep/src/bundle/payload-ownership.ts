@@ -1,18 +1,18 @@
 import { isSafeRelativePath, normalizeRepoRelativePath } from "../project/copy-rules.ts";
 
-/** Paths that a payload has taken, so that no later one takes them again. Paths that lead out are ignored. */
+/** Paths that a payload already contains, so that later ones leave them out. Ignores paths outside of the root. */
 export interface PayloadOwnership {
   add(path: string): void;
   has(path: string): boolean;
 }
 
-/** Of the whole project, relative to its root. A folder owns everything below it. */
+/** The paths of the whole project that payloads contain, relative to its root. A folder stands for all it holds. */
 export interface ProjectPayloadOwnership extends PayloadOwnership {
-  /** Counts what the repository has taken and will take. */
+  /** Adds a repository's paths, including those that its payloads add later. */
   addRepoOwnership(repo: { repoPayloadOwnership: PayloadOwnership; repoRelPath: string }): void;
 }
 
-/** Of one repository, relative to it. A folder among the paths says nothing of what lies below it. */
+/** For one repository's paths, relative to it. A folder stands only for itself. */
 export function createRepoPayloadOwnership(): PayloadOwnership {
   const paths = new Set<string>();
   return {
@@ -25,7 +25,7 @@ export function createRepoPayloadOwnership(): PayloadOwnership {
 
 export function createProjectPayloadOwnership(): ProjectPayloadOwnership {
   const own = createRepoPayloadOwnership();
-  // Repositories have up to millions of paths, which aren't copied.
+  // Kept apart instead of copied into one set: repositories have up to millions of paths.
   const repos: { prefix: string; ownership: PayloadOwnership }[] = [];
   return {
     add: own.add,

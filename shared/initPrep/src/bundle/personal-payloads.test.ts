@@ -16,7 +16,7 @@ import { copyGlobalGitConfig } from "./copy-global-git-config.ts";
 import { directorySize } from "./directory-size.ts";
 import { ensureForgebayAccessPublicKey } from "./ensure-forgebay-access-public-key.ts";
 
-test("the person's own Git files are staged, as far as they are files of a usual size", async () => {
+test("stages the person's own Git files, without folders, broken links and files over 1 MB", async () => {
   const { root: homeDir, write } = createTestProject();
   const stagingRoot = join(homeDir, "bundle");
   write({
@@ -41,7 +41,7 @@ test("the person's own Git files are staged, as far as they are files of a usual
   });
 });
 
-test("among cloned dotfiles, no link passes a key off as Git's settings", async () => {
+test("a key doesn't travel if cloned dotfiles have a link to it in place of Git's settings", async () => {
   const { root: homeDir, write } = createTestProject();
   write({ ".ssh/id": "secret" });
   symlinkSync(".ssh/id", join(homeDir, ".gitignore_global"));
@@ -50,7 +50,7 @@ test("among cloned dotfiles, no link passes a key off as Git's settings", async 
   expect(readdirSync(join(stagingRoot, "global-git"))).toEqual(["manifest.json"]);
 });
 
-test("machines know this computer by one key, which outlives the loss of its public half", async () => {
+test("all machines get the same public key of this computer, even after its file was lost", async () => {
   const { root: homeDir } = createTestProject();
   const keyPath = join(resolveForgebayDir(homeDir), "ssh/mount_ed25519");
   const stage = async (name: string) => {

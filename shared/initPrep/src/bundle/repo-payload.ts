@@ -5,17 +5,17 @@ import type { PayloadOwnership } from "./payload-ownership.ts";
 
 /** One repository on its way into the bundle. */
 export interface RepoPayload {
-  /** As people know it. */
+  /** The repository's name, as people know it. */
   name: string;
   repoRoot: string;
   /** Its folder in the bundle. */
   payloadRoot: string;
-  /** Goes before its paths, which people see from the project's root. */
+  /** Prefix for paths that people see: these begin at the project's root, not at the repository's. */
   displayPrefix: string;
-  /** What of it has been taken already. */
+  /** The repository's files that a payload has taken, so that no later one takes them again. */
   ownership: PayloadOwnership;
   leftOut: LeftOutFiles;
   keepAuthor: KeepAuthor;
-  /** Hears of everything that the repository puts into the bundle. */
+  /** Counts everything that the repository puts into the bundle. */
   totals: AggregateRepoPayloadState;
 }

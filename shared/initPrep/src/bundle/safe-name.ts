@@ -1,4 +1,4 @@
-/** A text from anywhere as the name of one file or folder. */
+/** Turns any text into a safe name for one file or folder. */
 export function safeName(text: string): string {
   const name = text.replace(/[^\w.-]+/g, "-").match(/[^-](?:.*[^-])?/)?.[0];
   return name && name !== "." && name !== ".." ? name : "item";

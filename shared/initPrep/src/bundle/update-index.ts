@@ -1,6 +1,6 @@
 import { runGit } from "../git/run-command.ts";
 
-/** Large files take git minutes. */
+/** Git can need minutes for large files. */
 export const INDEX_TIMEOUT_MS = 60 * 60_000;
 
 /** What `git update-index` is to do with these entries. */
@@ -14,7 +14,7 @@ export interface IndexPlace {
   /** Has git use the copy. */
   env: NodeJS.ProcessEnv;
   repoRoot: string;
-  /** Go before each command. */
+  /** Arguments that go before each git command. */
   safeArgs: readonly string[];
 }
 
@@ -24,7 +24,7 @@ export async function updateIndex(
 ): Promise<void> {
   for (const { entries, options } of updates) {
     if (entries.length === 0) continue;
-    // A split index would be written to the repository.
+    // With a split index, git would write a part of the copy to the repository.
     await runGit(repoRoot, [...safeArgs, "-c", "core.splitIndex=false", "update-index", "-z", ...options], {
       env,
       input: `${entries.join("\0")}\0`,

@@ -17,16 +17,19 @@ import { copyUntrackedFiles } from "./copy-untracked-files.ts";
 import type { RepoPayload } from "./repo-payload.ts";
 import { writePatches } from "./write-patches.ts";
 
-/** Says what of a repository's uncommitted changes lies beside it. */
+/** Tells a machine which of a repository's uncommitted changes are in the bundle. */
 export interface DirtyPayloadManifest extends DirtyWorktreeState {
   version: typeof DESKTOP_INIT_DIRTY_PAYLOAD_VERSION;
   agentWorktreeSelection: DesktopInitAgentWorktreeSelection;
   includeUntrackedArchives: boolean;
-  /** Of the whole project, from its root. */
+  /** Paths of the whole project, relative to its root. */
   untrackedExcludedPaths: readonly string[];
 }
 
-/** Stages what isn't committed: patches on top of `headCommit`, and untracked files. With patches, takes all that is tracked. */
+/**
+ * Stages what isn't committed: patches on top of `headCommit`, and untracked files. With patches, marks all tracked
+ * files as taken, so that no later payload copies them.
+ */
 export async function writeDirtyPayloads({
   chosen,
   copyLocalChanges,
@@ -67,7 +70,7 @@ export async function writeDirtyPayloads({
 
   async function stagePatches(): Promise<void> {
     const onTrackedPath = (path: string) => {
-      // A repository without commits has none of them in its history.
+      // Doesn't mark files as taken in a repository without commits: there, they don't travel with the history.
       if (headCommit && !isRepoInitArtifactPath(path)) ownership.add(path);
     };
     await writePatches({ chosen, dirtyRoot, headCommit, onLateChange, onTrackedPath, repoRoot });
@@ -96,7 +99,7 @@ export async function writeDirtyPayloads({
       untrackedExclusionMatcher,
     });
     totals.untrackedArchiveBytes += sizeBytes;
-    // What patches bring is looked at when they are made.
+    // Reports submodules' changes that came too late for the review. `writePatches` reports the repository's own.
     for (const folder of copyLocalChanges ? work.filter(({ kind }) => kind === "submodule") : []) {
       const { changed } = await listChangedFiles(folder);
       for (const path of changed) if (!chosen.has(folder.prefix + path)) onLateChange(folder.prefix + path);

@@ -11,7 +11,7 @@ import { listPatchedFiles, type PatchedFiles } from "./list-patched-files.ts";
 import { mayConvertFiles } from "./may-convert-files.ts";
 import { INDEX_TIMEOUT_MS, updateIndex } from "./update-index.ts";
 
-/** Hold against what people set for their own reading, which no machine could apply. */
+/** Override Git settings that would make diffs easier to read, but impossible for a machine to apply. */
 const READABLE_BY_MACHINES = [
   "--binary",
   "--no-color",
@@ -25,12 +25,12 @@ const READABLE_BY_MACHINES = [
   "--ignore-submodules=dirty",
 ];
 
-/** Else git may take a file that was only written again for a changed one. People turn it off in large repositories. */
+/** Keeps git from listing files that were rewritten without a change. Large repositories often disable this. */
 const KNOWS_SAME_FILES = ["-c", "diff.autoRefreshIndex=true"];
 
 /**
- * Writes what is staged on top of a commit, and what has changed since. Null stands for no commit. The patches hold exactly what
- * was chosen, and all deletions: these have nothing to hide.
+ * Writes two patches: what is staged on top of `headCommit`, or of nothing, and what has changed since. They hold
+ * exactly what was chosen, and all deletions, as these reveal nothing.
  */
 export async function writePatches({
   chosen,
@@ -43,19 +43,19 @@ export async function writePatches({
   chosen: ChosenWork;
   dirtyRoot: string;
   headCommit: string | null;
-  /** Gets the files that nobody could choose, as they have only changed since. */
+  /** Called for files that have changed too late for the person to choose them. */
   onLateChange(path: string): void;
-  /** Gets the files that are tracked where the patches begin. */
+  /** Called for the files that are tracked when the patches are begun. */
   onTrackedPath(path: string): void;
   repoRoot: string;
 }): Promise<void> {
-  // Both see one index, or what is staged in between would be in neither.
+  // Both patches use one copy of the index. Otherwise a file that is staged in between would be in neither.
   await withInspectionGit(repoRoot, KNOWS_SAME_FILES, async (safeArgs, env) => {
     const place = { env, repoRoot, safeArgs };
     const isWanted = (path: string) => chosen.get(path) === "patch";
     const { attributeFiles, updates } = await inspectIndex({ ...place, isWanted, onPath: onTrackedPath });
     await updateIndex(updates, place);
-    // Some may have been among the hidden ones.
+    // Again, since the updates may have told git to look at encrypted files.
     await passOverEncryptedFiles(repoRoot, safeArgs, env);
     const stagedOptions = ["--cached", ...(headCommit ? [headCommit] : [])];
     const staged = await listPatchedFiles(place, stagedOptions);
@@ -66,7 +66,7 @@ export async function writePatches({
     const diff = [...safeArgs, "diff", ...READABLE_BY_MACHINES];
     const write = async (name: string, files: PatchedFiles, diffEnv: NodeJS.ProcessEnv, ...options: string[]) => {
       const path = join(dirtyRoot, name);
-      // Git takes a start for each.
+      // Avoids starting git.
       if (files.size === 0) return writeFile(path, "", PRIVATE_FILE);
       await runGit(repoRoot, [...diff, `--output=${path}`, ...options], {
         env: { ...diffEnv, GIT_DIFF_OPTS: undefined },
@@ -75,10 +75,10 @@ export async function writePatches({
     };
     await write("staged.patch", staged, env, ...stagedOptions);
     const { changedFiles } = held;
-    // Tracked attributes hold on the machine also where somebody has just taken them out of their file here.
+    // The machine applies tracked ".gitattributes" files, even if the person has just deleted them here.
     const areConverted = changedFiles.length > 0 && (attributeFiles.length > 0 || (await mayConvertFiles(repoRoot)));
     if (!areConverted) return write("unstaged.patch", unstaged, env);
-    // With the bundle, it goes also when the client is killed.
+    // Inside the bundle, so that the folder is deleted with the bundle even if the client is killed.
     const folder = await mkdtemp(join(dirtyRoot, "files-"));
     try {
       const options = { ...place, attributeFiles, changedFiles, folder };

@@ -5,11 +5,11 @@ import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import type { SnapshotPatch } from "../state/local-prep-snapshot.ts";
 
-/** What this process does for a project right now. */
+/** The work of this process for a project right now. */
 export interface ActiveLocalWork {
   operation: LocalWorkOperation;
   pid: number;
-  /** The program's own path. */
+  /** The path of the client's executable. */
   processIdentity: string;
   projectId: string;
   repo: RepoIdentity;
@@ -26,16 +26,16 @@ export type LocalWorkOperation =
   | "prepare_bundle"
   | "upload_bundle";
 
-/** What a piece of work gets while it has the project. */
+/** Passed to a piece of work when it starts. */
 export interface WorkControls {
-  /** Fires when the project is given up. Only work that says so can be stopped. */
+  /** Aborts when the project is given up or the client closes, if the work was started with `canBeStopped`. */
   signal: AbortSignal;
   /** Added to every snapshot of the project until the work ends. */
   snapshotFields: SnapshotPatch;
 }
 
 interface Occupant extends WorkControls {
-  /** Null while the project is given up: nobody can join that. */
+  /** Describes the work. Null while the project is being given up, which doesn't count as work. */
   work: ActiveLocalWork | null;
   stop: ((reason: Error) => void) | null;
   ended: Promise<void>;
@@ -43,7 +43,7 @@ interface Occupant extends WorkControls {
 
 const STOP_TIMEOUT_MS = 30_000;
 
-/** Each project has one piece of work at a time in this process. Projects are told apart by a key of the caller's. */
+/** Runs one piece of work at a time for each project in this process. Callers identify the project by a key. */
 export function createActiveLocalWork({ onChange }: { onChange(): void }) {
   const occupants = new Map<string, Occupant>();
   const countWork = () => [...occupants.values()].filter(({ work }) => work).length;
@@ -80,7 +80,7 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
     }
   }
 
-  /** Stops the project's work first, where that is possible. */
+  /** Stops the project's other work first. Throws if that can't be stopped. */
   async function runInstead<Result>(key: string, step: () => Promise<Result>): Promise<Result> {
     for (let other = occupants.get(key); other; other = occupants.get(key)) {
       other.stop?.(createGivenUpError());
@@ -89,7 +89,7 @@ export function createActiveLocalWork({ onChange }: { onChange(): void }) {
     return run(key, { work: null }, step);
   }
 
-  /** For when the client closes. The next one finds what the work has left, and goes on from there. */
+  /** Call this when the client closes. At its next start, the client goes on from what the work has left. */
   function stopAll(): void {
     for (const { stop } of occupants.values()) stop?.(createStoppedError("The client was closed."));
   }
@@ -101,7 +101,7 @@ function createBusyError(): Error {
 
 const GIVEN_UP_MESSAGE = "Desktop setup state was destroyed.";
 
-/** Work that was stopped has nothing to tell: its project is being given up, or the client closes. */
+/** Whether work failed because it was stopped: its project is being given up, or the client closes. */
 export function isStoppedError(error: unknown): boolean {
   return isObject(error) && error.code === "ABORT_ERR";
 }

@@ -10,48 +10,48 @@ import type { LocalWorkOperation, WorkControls } from "./active-local-work.ts";
 
 /** What an operation works with: one project, for the account that was signed in when the operation began. */
 export interface LocalPrepContext extends LocalPrepStore {
-  /** Goes to everything that resolves the path of a project's file. */
+  /** Passed to functions that find out where the client keeps its files for the project. */
   readonly project: DesktopInitProject & { accountScope: ForgebayAccountScope | null };
   readonly repo: RepoIdentity;
-  /** The client's own, which names the places of other programs' files. */
+  /** The client's environment. Its variables say where other programs keep their files. */
   readonly env: NodeJS.ProcessEnv;
 
-  /** Makes sure that the project's folder carries its identity, and gives what of it travels. */
+  /** Writes the project's id into its folder if it isn't there yet. Returns the parts of the folder that travel. */
   claimLayout(selection?: ProjectLayoutSelection): Promise<DesktopProjectLayout>;
 
-  /** The state as it is now, which must be there. */
+  /** Returns the current state. Throws if there is none. */
   requireState(): Promise<DesktopLocalPrepState>;
-  /** Changes the state, which must be there, and tells pages. Nothing changes when the step fails. */
+  /** Changes the state and sends it to pages. Throws if there is none, and saves nothing if `change` fails. */
   changeState(change: (state: DesktopLocalPrepState) => Promise<void> | void): Promise<DesktopLocalPrepSnapshot>;
-  /** Begins anew, whatever was there. */
+  /** Saves this state in place of any earlier one. */
   replaceState(state: DesktopLocalPrepState): Promise<DesktopLocalPrepSnapshot>;
-  /** Takes back what the client left in the project's folder and deletes what it keeps for the project's init. */
+  /** Deletes what the client keeps for the project's init, and removes what it left in the project's folder. */
   removeState(): Promise<void>;
   describeState(state: DesktopLocalPrepState): DesktopLocalPrepSnapshot;
-  /** Tells pages, and gives the snapshot back. */
+  /** Sends the snapshot to pages, and returns it. */
   emit<Snapshot extends AnyLocalPrepSnapshot>(snapshot: Snapshot): Snapshot;
 
-  /** Keeps other programs off the project. Steps of this process may run beside each other, and beside its work. */
+  /** Locks the project against other programs. Other steps and work of this process can run meanwhile. */
   withLock<Result>(step: () => Promise<Result>): Promise<Result>;
-  /** Runs work that has the project to itself, against other work of this process and against other programs. */
+  /** Runs work that excludes any other work on the project, in this process and in other programs. */
   trackWork<Result>(work: TrackedWork, step: (controls: WorkControls) => Promise<Result>): Promise<Result>;
   /**
-   * Runs a step whose failure becomes part of the state: `markFailed` says what the project is left with. The caller hears
-   * only of a request that makes no sense, of work that was stopped, and of every failure while there is no state.
+   * Runs a step and saves its failure in the state, which `markFailed` changes as well. Throws only for an invalid
+   * request, for stopped work, and if there is no state or it can't be saved.
    */
   recordFailure(
     markFailed: (state: DesktopLocalPrepState) => void,
     step: () => Promise<DesktopLocalPrepSnapshot>,
   ): Promise<DesktopLocalPrepSnapshot>;
-  /** Runs a step in place of the project's work, which is stopped, or refuses. */
+  /** Stops the project's work and runs a step in its place. Throws if the work can't be stopped. */
   takeOver<Result>(step: () => Promise<Result>): Promise<Result>;
-  /** Refuses when somebody else is signed in by now: what the service has just answered was for them. */
+  /** Throws if another account is signed in by now: the service's last answer may be for that account. */
   confirmAccount(): Promise<void>;
 }
 
 export interface TrackedWork {
   operation: LocalWorkOperation;
   selectedAgents: SelectedAgents;
-  /** Whether giving up the project ends the work, by its signal. */
+  /** Whether the work's signal aborts when the project is given up or the client closes. */
   canBeStopped?: boolean;
 }

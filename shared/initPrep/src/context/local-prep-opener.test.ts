@@ -12,7 +12,7 @@ const BUSY = "Desktop setup is already running for this project.";
 const selectedAgents = { codex: true, claudeCode: false };
 const work = { operation: "prepare_bundle", selectedAgents } as const;
 
-/** Two operations on one project, as two requests open it. */
+/** Opens one project twice, as two requests do. */
 async function openTwice() {
   const events: AnyLocalPrepSnapshot[] = [];
   const onChange = vi.fn();
@@ -68,7 +68,7 @@ test("edits made while an operation runs are neither lost nor overwritten", asyn
   expect(events.at(-1)).toMatchObject(end);
 });
 
-test("a project that is deleted during a change doesn't come back with it", async () => {
+test("a change doesn't restore a project that is deleted meanwhile", async () => {
   const { context, start } = await openTwice();
   await start();
   const change = context.changeState(async () => {
@@ -78,7 +78,7 @@ test("a project that is deleted during a change doesn't come back with it", asyn
   expect(await context.loadState()).toBeNull();
 });
 
-test("a project has one piece of work at a time, which is known and shows in its snapshots", async () => {
+test("a project has one piece of work at a time, which can be looked up and shows in snapshots", async () => {
   const { activeWork, context, onChange, other, start } = await openTwice();
   await start();
   await context.trackWork(work, async ({ snapshotFields }) => {
@@ -110,7 +110,7 @@ test("giving a project up stops work that can be stopped, and waits for its end"
   await vi.waitFor(() => expect(steps).toEqual(["began"]));
   await other.takeOver(async () => {
     steps.push("taken over");
-    // Nobody can join in, and updates needn't wait.
+    // Giving up a project doesn't count as work: pages can't attach to it, and updates needn't wait for it.
     expect([activeWork.isActive(), activeWork.describe("shop-1")]).toEqual([false, null]);
     await expect(context.trackWork(work, async () => {})).rejects.toThrow(BUSY);
   });
@@ -125,7 +125,7 @@ test("an operation that waited while the project was given up leaves nothing in 
   expect(claim).toMatchObject({ reason: { message: "Desktop setup state was destroyed." } });
 });
 
-test("a failure becomes part of the state, without what it must not tell", async () => {
+test("saves a failure in the state, without its secrets", async () => {
   const { context, start } = await openTwice();
   const fail = (error: unknown) =>
     context.recordFailure(
@@ -154,13 +154,13 @@ test("a failure becomes part of the state, without what it must not tell", async
   });
 });
 
-test("pages hear of a failure that can't be saved", async () => {
+test("sends pages a failure that can't be saved", async () => {
   const { context, events, start } = await openTwice();
   await start();
   const failed = context.recordFailure(
     (state) => {
       state.phase = "failed_recoverable";
-      // No file takes it, as none takes anything on a full disk.
+      // JSON can't hold a BigInt, so saving fails as it does on a full disk.
       state.setupThreadModelChoice = 1n;
     },
     async () => {

@@ -26,7 +26,7 @@ import { type createActiveLocalWork, createGivenUpError, isStoppedError } from "
 import type { LocalPrepContext } from "./local-prep-context.ts";
 
 export interface LocalPrepOpenerDeps extends PersonalPlaces {
-  /** Asked anew for each operation; null for state that belongs to no account. */
+  /** Called for each operation. Returns null for state that belongs to no account. */
   accountScopeProvider(): Promise<ForgebayAccountScope | null>;
   activeWork: ReturnType<typeof createActiveLocalWork>;
   env?: NodeJS.ProcessEnv;
@@ -45,10 +45,10 @@ export function createLocalPrepOpener({
   prepareGit = async () => {},
   userDataPath,
 }: LocalPrepOpenerDeps) {
-  /** The same for all operations on one account's project. */
+  /** Shared by all operations on the same project of the same account. */
   const turnsByProject = new Map<string, { changes: Turns; claims: Turns; removalCount: number }>();
 
-  /** Requests for one project begin in their order: of two that set the same thing, the later one holds. */
+  /** Requests for one project begin in the order in which they came: if two set the same thing, the later one wins. */
   const openings = new Map<string, Turns>();
 
   return async function openLocalPrep(request: { readonly repo?: unknown }): Promise<LocalPrepContext> {
@@ -63,7 +63,7 @@ export function createLocalPrepOpener({
     await prepareGit();
     const { projectId, repoRoot } = repo;
     const project = { accountScope, homeDir, projectId };
-    // Before anything is written there: an account that has the project already takes nothing over.
+    // Must run before anything is written: it copies no legacy state to an account that already has the project.
     if (accountScope) await migrateLegacyForgebayLocalState({ accountScope, homeDir, projectIds: [projectId] });
 
     const key = resolveDesktopInitProjectStateDir(project);
@@ -86,7 +86,8 @@ export function createLocalPrepOpener({
 
       claimLayout: (selection) =>
         turns.claims.take(async () => {
-          // It would leave its claims for good: a person gave the project up while this operation waited.
+          // The project was given up while this operation waited. Nobody would remove what it writes into the folder
+          // now.
           if (turns.removalCount !== removalCount) throw createGivenUpError();
           if (!(await exists(repoRoot))) {
             const advice = "Put it back, choose it where it is now, or give the project up.";
@@ -125,7 +126,7 @@ export function createLocalPrepOpener({
         );
       },
 
-      // What gives a project up makes room on a full disk.
+      // The lock file is optional: a full disk has no room for one, and giving up a project frees space.
       takeOver: (step) => activeWork.runInstead(key, () => withLock(step, { isFileOptional: true })),
 
       async recordFailure(markFailed, step) {
@@ -142,7 +143,7 @@ export function createLocalPrepOpener({
               failed = state;
             });
           } catch (saveError) {
-            // On a full disk, pages would show the work as one that goes on, and offer no other attempt.
+            // The disk may be full. Without this snapshot, pages would show running work instead of a retry.
             if (failed) emit(describeState(failed));
             throw saveError;
           }
@@ -165,7 +166,7 @@ export function createLocalPrepOpener({
       });
     }
 
-    /** Files go only when the state no longer names them: should the client end meanwhile, nobody sends half a bundle. */
+    /** Deletes files only once the state no longer names them: if the client ends meanwhile, no half bundle is sent. */
     async function finishChange(bundleBefore: PreparedBundleRecord | null, state: DesktopLocalPrepState) {
       const snapshot = emit(describeState(state));
       await cleanupPreparedBundleArtifacts(bundleBefore, state.bundle);

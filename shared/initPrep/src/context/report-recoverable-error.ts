@@ -3,7 +3,7 @@ import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { RedactedLocalPrepError } from "../state/redacted-error.ts";
 import type { LocalWorkOperation } from "./active-local-work.ts";
 
-/** A failure that the person can mend, for those who mend the client: what kind of project it was, but not which. */
+/** Tells the client's developers about a failure that people can fix. Only the error's texts may name the project. */
 export interface RecoverableErrorReport {
   operation: LocalWorkOperation;
   latestError: RedactedLocalPrepError | null;
@@ -23,7 +23,7 @@ export interface RecoverableErrorReport {
 
 export type ReportRecoverableError = (report: RecoverableErrorReport) => unknown;
 
-/** Whoever fails to take the report changes nothing for the person. */
+/** If reporting fails, that is only logged. */
 export function reportRecoverableErrorBestEffort(
   report: ReportRecoverableError,
   operation: LocalWorkOperation,

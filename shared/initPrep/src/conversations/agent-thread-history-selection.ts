@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 import type { AgentThreadHistorySelection } from "./agent-thread-history.ts";
 
-/** Exactly the conversations of the scan. */
+/** Returns an entry for each conversation of the scan, and no others. */
 export function normalizeAgentThreadHistorySelection({
   agentThreadHistory,
   selection,

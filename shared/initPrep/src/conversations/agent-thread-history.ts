@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import type { AgentThreadImportWarning } from "./agent-thread-import-warning.ts";
 import type { ThreadScope } from "./scan/project-thread-scope.ts";
 
-/** The conversations on this computer. A type, as the client keeps it among other records. */
+/** The conversations on this computer. A type, not an interface, so that it can be passed as a `JsonRecord`. */
 export type AgentThreadHistory = {
   version: 1;
   /** The newest first. */
@@ -13,7 +13,7 @@ export type AgentThreadHistory = {
   scannedAt: string;
 };
 
-/** Item ids, and whether each travels. */
+/** Whether each conversation travels, by item id. */
 export type AgentThreadHistorySelection = Record<string, boolean>;
 
 /** A conversation that can go to a machine. */
@@ -23,12 +23,12 @@ export interface AgentThreadItem {
   backend: "claude" | "codex";
   sourceKind: "claude_parent" | "codex_archived_session" | "codex_session";
   installTarget: InstallTarget;
-  /** The agent's own id. */
+  /** The id that the agent gave the conversation. */
   backendThreadId: string;
   title: string | null;
   firstUserMessage: string | null;
   firstAssistantMessage: string | null;
-  /** For people to read. */
+  /** The transcript's path as people see it, with "~" for the home folder. */
   sourcePath: string;
   scope: ThreadScope;
   installPath: string;
@@ -41,12 +41,12 @@ export interface AgentThreadItem {
   warning: AgentThreadImportWarning | null;
 }
 
-/** The folders of a machine that take conversations. */
+/** The folders of a machine into which conversations are copied. */
 export const INSTALL_TARGETS = ["codex_sessions", "codex_archived_sessions", "claude_projects"] as const;
 
 export type InstallTarget = (typeof INSTALL_TARGETS)[number];
 
-/** Its paths have "/" between their parts: one below the install target, one below the agent's own folder. */
+/** `installPath` is relative to the install target, `sourcePath` to the agent's own folder, both with "/". */
 export interface AgentThreadLocalFile {
   localPath: string;
   installTarget: InstallTarget;

@@ -1,4 +1,4 @@
-/** Something that a look through the conversations left out. Names places, never what was said there. */
+/** A problem that the scan of conversations found. Names paths, never what was said. */
 export interface AgentThreadImportWarning {
   code: string;
   message: string;

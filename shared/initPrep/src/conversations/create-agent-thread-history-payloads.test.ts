@@ -55,7 +55,7 @@ test("conversations arrive in a fresh home folder as they were", async () => {
   expect(JSON.stringify(log.mock.calls)).not.toMatch(/build|colours|package/);
 });
 
-test("a conversation that has gone is named as its person knows it", async () => {
+test("the error for a deleted conversation names its title", async () => {
   const { items, stage } = await prepare();
   const item = items.find(({ title }) => title === "Slow build")!;
   rmSync(item.localFiles[0]!.localPath);
@@ -65,7 +65,7 @@ test("a conversation that has gone is named as its person knows it", async () =>
   });
 });
 
-test("nothing chosen, nothing written", async () => {
+test("writes nothing if no conversation is chosen", async () => {
   const { items, stagingRoot, stage } = await prepare();
   const agentThreadHistorySelection = { [items[0]!.id]: "yes" as unknown as boolean };
   expect(await stage({ agentThreadHistorySelection })).toMatchObject({
@@ -91,21 +91,21 @@ test.each<[string, RegExp, Change]>([
   ["has a file twice", /Duplicate agent thread archive path: agent-/, (item, file) => item.localFiles.push(file)],
   ["has a relative path", /path must be absolute/, (_, file) => Object.assign(file, { localPath: "x.jsonl" })],
   [
-    "goes to two places",
+    "has a file for another install target",
     /does not match selected thread/,
     (item) => Object.assign(item, { installTarget: "claude_projects" }),
   ],
   [
-    "goes anywhere",
+    "has an unknown install target",
     /Unsupported agent thread install target: etc/,
     (_, file) => Object.assign(file, { installTarget: "etc" }),
   ],
   ...["../x", "/x", "C:/x", "C:\\x", "a/../../b", ".", "", "a\0b"].map((path): [string, RegExp, Change] => [
-    `leads out: ${JSON.stringify(path)}`,
+    `has an unsafe path: ${JSON.stringify(path)}`,
     /Unsafe agent thread install path/,
     (_, file) => Object.assign(file, { installPath: path }),
   ]),
-])("no manifest names a conversation that %s", async (_case, message, change) => {
+])("writes no manifest if a conversation %s", async (_case, message, change) => {
   const { items, stagingRoot, stage } = await prepare();
   const item = items.find(({ backend }) => backend === "codex")!;
   change(item, item.localFiles[0]!);
@@ -113,7 +113,7 @@ test.each<[string, RegExp, Change]>([
   expect(existsSync(join(stagingRoot, "agent-thread-history/agent-thread-history.json"))).toBe(false);
 });
 
-test("a conversation that goes on while it is copied stays behind", async () => {
+test("fails if an agent keeps writing to a conversation while it is copied", async () => {
   const { stagingRoot, stage } = await prepare();
   const afterCopy = ({ localPath }: { localPath: string }) => appendFileSync(localPath, "{}\n");
   await expect(stage({ afterCopy })).rejects.toMatchObject({
@@ -123,7 +123,7 @@ test("a conversation that goes on while it is copied stays behind", async () => 
   expect(existsSync(join(stagingRoot, "agent-thread-history/agent-thread-history.json"))).toBe(false);
 });
 
-test("paths are tidied, and those of this computer stay here", async () => {
+test("normalizes install paths, and leaves absolute paths of this computer out", async () => {
   const { items, stagingRoot, stage } = await prepare();
   const item = items.find(({ backend }) => backend === "codex")!;
   Object.assign(item.localFiles[0]!, { installPath: "a\\./b//x/../c.jsonl", sourcePath: "C:\\Users\\mira" });

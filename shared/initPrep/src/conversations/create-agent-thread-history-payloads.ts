@@ -23,15 +23,15 @@ export interface StagedAgentThreadHistory extends InventoryContribution {
   inventoryAccumulator: BundleInventoryCategoryAccumulator;
   includeAgentThreadHistory: boolean;
   manifestPath: string | null;
-  /** Copies and manifest. */
+  /** The size of the copies and the manifest. */
   sizeBytes: number;
   selectedThreadCount: number;
   copiedFileCount: number;
 }
 
 /**
- * Puts the chosen conversations into the bundle, with a manifest that tells the machine where their files go. Fails when
- * one of them can't be copied as it is: half a conversation would pass for a whole one.
+ * Puts the chosen conversations into the bundle, with a manifest that tells the machine where their files go. Fails
+ * when one of them can't be copied as it is: half a conversation would look like a whole one.
  */
 export async function createAgentThreadHistoryPayloads({
   agentThreadHistory,
@@ -39,7 +39,7 @@ export async function createAgentThreadHistoryPayloads({
   stagingRoot,
   afterCopy,
 }: {
-  /** As the scan found it. */
+  /** The result of the scan. */
   agentThreadHistory: Readonly<JsonRecord> | null;
   agentThreadHistorySelection: AgentThreadHistorySelection | null;
   stagingRoot: string;
@@ -108,7 +108,7 @@ export async function createAgentThreadHistoryPayloads({
   }
 }
 
-/** Claude's conversations before Codex's, each in the order of their paths. */
+/** Returns the chosen conversations: first Claude's, then Codex's, both sorted by path. */
 function normalizeSelectedItems(
   agentThreadHistory: Readonly<JsonRecord> | null,
   selection: AgentThreadHistorySelection | null,

@@ -19,7 +19,7 @@ async function scan(options: Parameters<typeof scanDesktopAgentThreadImportHisto
   return { ...result, items, warnings: scanWarnings, logged: JSON.stringify(logged) };
 }
 
-/** The id that makes a Codex transcript one, with another end for each number. */
+/** A path with a thread id, as Codex transcripts have it. The id ends with the number. */
 const codexPath = (number: number) =>
   `.codex/sessions/rollout-0199a213-81c0-7800-8aa1-${String(number).padStart(12, "0")}.jsonl`;
 
@@ -72,7 +72,7 @@ test("conversations with both agents are listed, the newest first", async () => 
   expect((await scan({ homeDir })).items).toEqual(items);
 });
 
-test("transcripts that are damaged, or no conversations of a person's", async () => {
+test("lists damaged transcripts, and skips those that aren't a person's conversation", async () => {
   const { root: homeDir, write } = createTestProject();
   const meta = (source: unknown) => `${JSON.stringify({ type: "session_meta", payload: { source, cwd: "/x" } })}\n`;
   const snapshot = '{"type":"file-history-snapshot"}\n';
@@ -119,11 +119,11 @@ test("transcripts that are damaged, or no conversations of a person's", async ()
   ]);
 });
 
-test("a conversation belongs to the project in all of its worktrees", async () => {
+test("a conversation in any of the project's worktrees belongs to the project", async () => {
   const { root: homeDir, write, createRepo, git } = createTestProject();
   createRepo("work/app");
   git("work/app", "worktree", "add", "--quiet", "../../elsewhere/fix");
-  // It claims everything, as a repository from elsewhere could.
+  // Registers the whole home folder as a worktree, as a repository from elsewhere could.
   git("work/app", "worktree", "add", "--quiet", "../claim");
   write({ "work/app/.git/worktrees/claim/gitdir": `${homeDir}/.git\n` });
   symlinkSync(join(homeDir, "work"), join(homeDir, "link"));
@@ -157,7 +157,7 @@ test("a conversation belongs to the project in all of its worktrees", async () =
   expect(new Set(Object.values(await listScopes(false, [])))).toEqual(new Set(["current_project"]));
 });
 
-test("pipes, links and circles in an agent's folder hold nothing up", async () => {
+test("pipes and circular links in an agent's folder don't block the scan", async () => {
   const { homeDir, write } = createTestHome();
   const pipe = (path: string) => execFileSync("mkfifo", [join(homeDir, path)]);
   const link = (target: string, path: string) => symlinkSync(join(homeDir, target), join(homeDir, path));

@@ -8,13 +8,13 @@ import { scanCodexThreads } from "./scan/scan-codex-threads.ts";
 
 export interface DesktopAgentThreadImportScan {
   agentThreadHistory: AgentThreadHistory;
-  /** Nothing travels unless the person chooses it. */
+  /** Whether each conversation travels: none does until the person chooses it. */
   agentThreadHistorySelection: AgentThreadHistorySelection;
 }
 
 /**
- * The conversations with coding agents on this computer. Reads only, and of each transcript only a part. What can't be
- * read is left out, or has a warning.
+ * Lists the conversations with coding agents on this computer. Writes nothing, and reads only a part of each
+ * transcript. What can't be read is left out, or has a warning.
  */
 export async function scanDesktopAgentThreadImportHistory({
   env = process.env,

@@ -1,11 +1,11 @@
 import type { DatabaseFailureKind } from "./database-failure-kind.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
-/** What a tool says where its database can't be copied. The first rule that fits holds. */
+/** The tools' messages for each kind of failure. The first rule that matches counts. */
 const RULES: Record<DatabaseDumpToolName, [kind: DatabaseFailureKind, ...patterns: string[]][]> = {
   pg_dump: [
     ["host_unresolved", "could not translate host name"],
-    // Also where the server's socket is missing.
+    // The last pattern also matches if the server's socket is missing.
     ["connection_refused", "connection to server…failed:…connection refused", "is the server running"],
     ["authentication_failed", "authentication failed for user", 'fatal:  role "…" does not exist'],
     ["password_missing", "no password supplied"],
@@ -37,8 +37,8 @@ export function classifyDatabaseDumpFailure({
 }
 
 /**
- * Whether a tool has said so, in any letter case; "…" stands for any text. As an expression, this would take hours on a long
- * text that nearly fits.
+ * Whether the output contains the pattern, in any letter case; "…" stands for any text. A regular expression would take
+ * hours on a long text that nearly matches.
  */
 export function holds(stderr: string, pattern: string): boolean {
   const text = stderr.toLowerCase();

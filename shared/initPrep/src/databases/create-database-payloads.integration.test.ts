@@ -68,7 +68,7 @@ test("a machine gets the databases as they are here", async () => {
   expect(await server.query("Stock = 2", "select count from items")).toBe("7");
 });
 
-test("asking whether a database answers copies nothing of it", async () => {
+test("a connection check copies neither tables nor data", async () => {
   const { place, root } = createShop();
   const candidate = describeDatabase({ refs: ["url env_file .env:SHOP_URL"] });
   const outputPath = join(root, "out");

@@ -7,7 +7,7 @@ import { createDatabasePayloads } from "./create-database-payloads.ts";
 import { locateDatabases } from "./locate-databases.ts";
 import { preflightDatabaseDumpCandidates } from "./preflight-database-dump-candidates.ts";
 
-/** Writes its arguments to the file that it's told, and fails for the database "broken". */
+/** Writes its arguments to the result file. Fails for the database "broken", and writes nothing for "elsewhere". */
 const MYSQLDUMP = `for last; do :; done
 [ "$last" != broken ] || exit 1
 while [ "$1" != --result-file ]; do shift; done
@@ -56,8 +56,8 @@ test("a manifest says which databases a machine gets, and which not", async () =
 
 test.each<[string, DatabaseCandidate[], boolean]>([
   ["no database can be dumped", [manual], true],
-  ["they were left out", [describeDatabase(mysql)], false],
-])("nothing is written where %s", async (_name, databaseCopies, includeDatabaseDumps) => {
+  ["databases are left out", [describeDatabase(mysql)], false],
+])("writes nothing if %s", async (_name, databaseCopies, includeDatabaseDumps) => {
   const { folder, stage } = createStaging();
   expect(await stage(databaseCopies, includeDatabaseDumps)).toMatchObject({ manifestPath: null, sizeBytes: 0 });
   expect(existsSync(folder)).toBe(false);
@@ -76,8 +76,8 @@ test.each<[string, Partial<typeof shown>, { file: string; shell?: string }, refu
   ["another server, where the review names none", { database: "shop" }, { file: "prod.example/shop" }, /on prod/],
   ["another database on this computer", shown, { file: "/orders" }, /orders on this computer/],
   ["a password that isn't encoded", shown, { file: "mira:/secret@localhost/shop" }, /shows\. Change them/],
-  ["another port, and another name of this computer", shown, { file: "127.0.0.1:5433/shop" }, null],
-])("what is copied is what the review showed: %s", async (_name, found, { file, shell }, refusal) => {
+  ["allowed if only the port and the name of this computer differ", shown, { file: "127.0.0.1:5433/shop" }, null],
+])("copies no other database than the review showed: %s", async (_name, found, { file, shell }, refusal) => {
   const { addTool, place, root: stagingRoot, write } = createDatabaseProject();
   addTool("pg_dump", 'echo dump > "$3"');
   const candidates = [describeDatabase({ refs: ["url env_var URL", "env_file env_file .env"], found })];
@@ -107,7 +107,7 @@ const unclear = describeDatabase({ id: "unclear", displayLabel: "", target: { mo
 
 test.each<[string, DatabaseCandidate[], object]>([
   [
-    "one without a code",
+    "a failure without an error code",
     [unclear],
     {
       message:
@@ -115,7 +115,7 @@ test.each<[string, DatabaseCandidate[], object]>([
     },
   ],
   [
-    "one tool",
+    "two failures of the same tool",
     [broken, elsewhere],
     { desktopInitErrorReason: "mysqldump", userMessage: expect.stringMatching(/^Confirm the local MySQL/) },
   ],
@@ -128,7 +128,7 @@ test.each<[string, DatabaseCandidate[], object]>([
       userMessage: expect.stringMatching(/^Update or reinstall Orvane/),
     },
   ],
-])("all failures are told together: %s", async (_name, failing, error) => {
+])("reports all failures together: %s", async (_name, failing, error) => {
   const { folder, stage } = createStaging();
   await expect(stage([...failing, describeDatabase(mysql)])).rejects.toMatchObject({
     ...error,

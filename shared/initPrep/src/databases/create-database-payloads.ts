@@ -23,7 +23,7 @@ export interface DatabasePayloads extends InventoryContribution {
   /** Null without dumps. */
   manifestPath: string | null;
   preparedDumpCount: number;
-  /** Of the dumps and the manifest. */
+  /** The size of the dumps and the manifest. */
   sizeBytes: number;
 }
 
@@ -55,7 +55,7 @@ export async function createDatabasePayloads({
   includeDatabaseDumps: boolean;
   plan: Pick<SetupPlan, "databaseCopies">;
   reviewedDatabases?: DatabaseLocations;
-  /** Ends the tool that runs, and the call. */
+  /** If it aborts, the running tool is stopped and the call fails. */
   signal?: AbortSignal;
   stagingRoot: string;
 }): Promise<DatabasePayloads> {
@@ -122,13 +122,13 @@ export async function createDatabasePayloads({
     assertDatabaseIsReviewed({ candidate, leadsTo, noted: reviewedDatabases[candidate.id] });
     await runDatabaseDumpCommand(command, args, { cwd: place.repoRoot, databaseDumpToolResolver, env, signal });
     const { size } = await stat(outputPath);
-    // Such as a script in the tool's place that writes inside a container.
+    // The dump may have gone elsewhere: a script in the tool's place may write it inside a container.
     if (size === 0) throw createDatabaseDumpExecutionError(command);
     return { dumpPath, sizeBytes: size };
   }
 }
 
-/** An empty file for its owner alone, which the tool fills. Gives its path within the folder. */
+/** Creates an empty, private file for the tool to fill. Returns its path relative to the folder. */
 async function createDumpFile(folder: string, candidate: DatabaseCandidate): Promise<string> {
   const { baseName, extension } = nameDatabaseDump(candidate);
   for (let count = 1; ; count += 1) {
@@ -137,7 +137,7 @@ async function createDumpFile(folder: string, candidate: DatabaseCandidate): Pro
       await writeFile(join(folder, dumpPath), "", { flag: "wx", mode: PRIVATE_FILE.mode });
       return dumpPath;
     } catch (error) {
-      // The disk decides which names are the same: on macOS "Shop" is "shop".
+      // Tries the next name. Only the file system knows which names are the same: on macOS, "Shop" is "shop".
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }
   }

@@ -6,7 +6,7 @@ import { runProgram } from "@orvane/forgebay-core/run-program";
 
 export const MANAGED_POSTGRES_TOOLS_RELEASE_SCHEMA_VERSION = 1;
 const MANAGED_POSTGRES_RUN_CHECK_TIMEOUT_MS = 10_000;
-/** The distribution isn't looked at: the first whose program runs here will do. */
+/** Tried in this order on any distribution. The first whose program runs here is used. */
 const MANAGED_POSTGRES_LINUX_TARGETS = ["ubuntu24.04", "ubuntu22.04", "el9", "el8"];
 
 export interface ManagedPostgresDumpTool {
@@ -17,7 +17,7 @@ export interface ManagedPostgresDumpTool {
   version: string;
 }
 
-/** Gives null where the client brings no such tool, and fails where it should have one. */
+/** Resolves to null if the client doesn't include this tool. Throws if the included tool doesn't work. */
 export type ManagedPostgresDumpToolResolver = (request: {
   command: string;
   env: NodeJS.ProcessEnv;
@@ -42,7 +42,7 @@ export function createManagedPostgresDumpToolResolver({
     if (!version) return null;
     for (const [index, target] of targets.entries()) {
       const folder = join(resourceRoot, target);
-      // A build may bring the first alone.
+      // A build may include only the first target.
       if (index > 0 && !(await isDirectory(folder))) continue;
       const tool = { command: join(folder, "bin/pg_dump"), env: { ...env } };
       await assertIsComplete(tool.command, constants.X_OK);

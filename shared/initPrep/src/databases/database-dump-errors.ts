@@ -9,7 +9,7 @@ export const DATABASE_DUMP_FAILED_ERROR_CODE = "desktop_database_dump_failed";
 /** A tool of the user's own, or one that comes with the client. */
 export type DatabaseDumpToolOrigin = "system" | "managed";
 
-/** What people can do about a tool, whatever the database. */
+/** What people can do if a tool is missing or fails, whatever the database. */
 export const DATABASE_DUMP_TOOL_ADVICE: Record<DatabaseDumpToolName, { missing: string; failed: string }> = {
   pg_dump: {
     missing:
@@ -54,7 +54,7 @@ export function createMissingDatabaseDumpToolError(toolName: DatabaseDumpToolNam
   });
 }
 
-/** Null unless the server is newer than the tool. Each of the tool's generations words it in its own way. */
+/** Returns null unless the server is newer than the tool. Versions of the tool word this differently. */
 export function createPostgresDumpVersionMismatchError(
   stderr: string,
   { source }: { source: DatabaseDumpToolOrigin },
@@ -75,7 +75,7 @@ export function createPostgresDumpVersionMismatchError(
   );
 }
 
-/** What the tool itself said stays out: it may quote data. */
+/** Leaves out what the tool itself said, which may quote data. */
 export function createDatabaseDumpExecutionError(
   toolName: DatabaseDumpToolName,
   { failureKind = "unknown", timedOut = false }: { failureKind?: DatabaseFailureKind; timedOut?: boolean } = {},

@@ -39,7 +39,7 @@ export function createPublicDatabaseDumpFailure({ candidate, error }: FailedData
   };
 }
 
-/** Folds what went wrong with several databases into one error. */
+/** Combines the failures of several databases into one error. */
 export function createDatabaseDumpFailureError(failures: readonly FailedDatabaseDump[]): DatabaseError {
   return Object.assign(createDatabaseError(formatDatabaseDumpFailureMessage(failures), describeTogether(failures)), {
     desktopDatabaseDumpFailures: failures.map(createPublicDatabaseDumpFailure),
@@ -54,7 +54,7 @@ function formatDatabaseDumpFailureMessage(failures: readonly FailedDatabaseDump[
   return `Database dump creation failed for ${subject}: ${reasons.join("; ")}`;
 }
 
-/** A missing tool matters more than one that failed, and that more than the rest. */
+/** Describes the most important failures: first missing tools, then failed ones, then the rest. */
 function describeTogether(failures: readonly FailedDatabaseDump[]): DatabaseErrorFields {
   const errors = failures.map(({ error }) => error as DatabaseError);
   return (

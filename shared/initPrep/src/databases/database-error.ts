@@ -1,6 +1,6 @@
 import type { DatabaseFailureKind } from "./database-failure-kind.ts";
 
-/** What a failed copy of a database tells about itself, beside its message; `toRedactedError` stores some of it. */
+/** The details of a failed database copy, beside its message. `toRedactedError` stores some of them. */
 export interface DatabaseErrorFields {
   desktopInitErrorCode?: string;
   /** The tool that failed, or "multiple". */
@@ -15,7 +15,7 @@ export function createDatabaseError(message: string, fields: DatabaseErrorFields
   return Object.assign(new Error(message), fields);
 }
 
-/** The plan's description of a database can't be used, and people may read why. */
+/** The error for a database that can't be copied as the plan describes it. People get to read the message. */
 export function createDatabaseCandidateError(message: string): DatabaseError {
   return createDatabaseError(message, { userMessage: message });
 }

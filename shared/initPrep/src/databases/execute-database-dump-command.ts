@@ -17,12 +17,12 @@ const MAX_OUTPUT_BYTES = 1024 * 1024;
 export interface DumpRunOptions {
   cwd: string;
   env: NodeJS.ProcessEnv;
-  /** Ends the tool, and the call with the signal's reason. */
+  /** If it aborts, the tool is stopped and the call fails with the signal's reason. */
   signal?: AbortSignal;
   timeoutMs?: number;
 }
 
-/** Runs a dump tool, which writes its file by itself. Whatever goes wrong becomes one of the dump errors. */
+/** Runs a dump tool, which writes its file by itself. Throws a `DatabaseError` if the tool is missing or fails. */
 export async function executeDatabaseDumpCommand(
   command: string,
   args: readonly string[],
@@ -60,7 +60,7 @@ async function runTool(
   try {
     child = startProgram(command, args, { cwd, env, ownGroup: true });
   } catch {
-    // The reason may quote a password that no environment can hold.
+    // Drops the error: it may quote a password that can't be passed in a variable, such as one with a null byte.
     return { outcome: "failed", stderr: "" };
   }
   const seen = { startError: "", timedOut: false, wroteTooMuch: false };
@@ -95,7 +95,7 @@ async function runTool(
 
   const stderr = Buffer.concat(errors).toString("utf8");
   if (exitCode === 0) return { outcome: "succeeded", stderr };
-  // A missing folder gives the same error.
+  // A missing `cwd` gives the same error.
   if (seen.startError === "ENOENT" && (await isDirectory(cwd))) return { outcome: "missing", stderr };
   const timedOut = seen.timedOut || (endSignal === "SIGTERM" && !seen.wroteTooMuch);
   return { outcome: timedOut ? "timed-out" : "failed", stderr };

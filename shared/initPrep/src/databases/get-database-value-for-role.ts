@@ -10,29 +10,29 @@ export interface DatabasePlace {
   /** The variables of the user's login shell. */
   databaseEnv: NodeJS.ProcessEnv;
   homeDir: string;
-  /** Paths of env files are relative to it. */
+  /** The folder to which the paths of env files are relative. */
   repoRoot: string;
 }
 
 interface DatabaseValueSource extends DatabasePlace {
   candidate: DatabaseCandidate;
   role: string;
-  /** Passes over what isn't the project's own. */
+  /** Ignores values that don't come from the project itself. */
   isProjectOnly?: boolean;
 }
 
 interface DatabaseValue {
   value: string;
-  /** It comes from the person's shell, or from a file outside of the project. */
+  /** Whether the value comes from the person's shell, or from a file outside of the project. */
   isPersonal: boolean;
 }
 
-/** The first value that a candidate's references of a role lead to, such as "host". Fails on an env file that can't be read. */
+/** The first value that a candidate has for a role such as "host". Throws if an env file can't be read. */
 export async function getDatabaseValueForRole(source: DatabaseValueSource): Promise<string | null> {
   return (await findDatabaseValue(source))?.value ?? null;
 }
 
-/** The same, and whose it is. */
+/** Like `getDatabaseValueForRole`, but also tells whether the value is the person's own. */
 export async function findDatabaseValue(source: DatabaseValueSource): Promise<DatabaseValue | null> {
   const { candidate, databaseEnv, isProjectOnly, role } = source;
   for (const ref of candidate.source.refs) {
@@ -45,7 +45,10 @@ export async function findDatabaseValue(source: DatabaseValueSource): Promise<Da
   return null;
 }
 
-/** Looks up a variable in the env file that the reference names, as in ".env:DATABASE_URL", or in all of the candidate's. */
+/**
+ * Looks up a variable in the env file that `value` names, as in ".env:DB_URL". If `value` names no file, searches all
+ * env files of the candidate.
+ */
 async function readDatabaseEnvFileValue(source: DatabaseValueSource, value: string): Promise<DatabaseValue | null> {
   const ref = parseEnvFileRef(value);
   if (ref) return readValue(source, ref);
@@ -62,7 +65,7 @@ async function readValue(source: DatabaseValueSource, ref: EnvFileRef): Promise<
   const path = resolveLocalReferencePath(source, ref.filePath);
   const value = path && (await readRawEnvFileValues(path, { dropsComments: true })).get(ref.name);
   if (!value) return null;
-  // A link of the project may lead to any file.
+  // Compares real paths, since a link in the project may lead to any file.
   const isPersonal = !isInFolder(await realpath(source.repoRoot), await realpath(path));
   return isPersonal && source.isProjectOnly ? null : { value, isPersonal };
 }

@@ -2,10 +2,10 @@ import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 import type { DatabasePlace } from "./get-database-value-for-role.ts";
 import { type DatabaseLocation, resolveDatabaseDumpCommand } from "./resolve-database-dump-command.ts";
 
-/** By the databases' ids. */
+/** Keyed by the databases' ids. */
 export type DatabaseLocations = Record<string, DatabaseLocation>;
 
-/** Finds out where the settings of a project's databases lead right now. */
+/** For each of a project's databases, finds the host and the database name that its settings lead to right now. */
 export async function locateDatabases({
   candidates,
   ...place
@@ -15,7 +15,7 @@ export async function locateDatabases({
       const { leadsTo } = await resolveDatabaseDumpCommand({ ...place, candidate, outputPath: "" });
       return [[candidate.id, leadsTo]];
     } catch {
-      // Whoever copies it hears why.
+      // Ignored here: copying this database will fail with the reason.
       return [];
     }
   });

@@ -3,7 +3,7 @@ import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 
 const MAX_BASE_NAME_LENGTH = 80;
 
-/** Names the file of a dump. Several databases may give the same name. */
+/** Names the file of a dump. Several databases may get the same name. */
 export function nameDatabaseDump({
   displayLabel,
   engine,

@@ -2,7 +2,7 @@ import { createDatabaseCandidateError } from "./database-error.ts";
 
 export type DatabaseEngine = "postgres" | "mysql";
 
-/** Null or empty where the tool has to know by itself. */
+/** A field is null or empty where the dump tool uses its own default. */
 export interface DatabaseConnectionFields {
   host: string | null;
   port: string | null;
@@ -17,7 +17,7 @@ const ENGINES = {
   mysql: { label: "MySQL", schemes: ["mysql"] },
 };
 
-/** Reads a URL as programs get it. The errors say nothing of it: it may hold a password. */
+/** Parses a database URL. Errors quote only its scheme: the rest may hold a password. */
 export function parseDatabaseUrlForDump({
   expectedEngine,
   rawUrl,
@@ -35,7 +35,7 @@ export function parseDatabaseUrlForDump({
   }
   const read = (text: string) => decodeURIComponent(text) || null;
   return {
-    // The brackets of an IPv6 address belong to the URL, and a path of a socket is encoded there.
+    // A URL has brackets around an IPv6 address, and encodes the path of a socket.
     host: read(url.hostname.replace(/^\[(.*)\]$/, "$1")),
     port: url.port || null,
     database: read(url.pathname.replace(/^\/+/, "")),

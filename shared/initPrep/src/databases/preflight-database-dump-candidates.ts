@@ -29,7 +29,7 @@ export interface DatabasePreflightResult {
   failures: (DatabaseDumpFailure & { message: string })[];
 }
 
-/** Tries whether a project's databases can be copied. Nothing of them stays on the disk. */
+/** Checks whether a project's databases can be copied. Nothing of them stays on the disk. */
 export async function preflightDatabaseDumpCandidates({
   candidates,
   databaseDumpToolResolver,
@@ -77,7 +77,7 @@ export async function preflightDatabaseDumpCandidates({
   }
 }
 
-/** Turns a dump command into one that is over soon. */
+/** Changes the arguments of a dump so that it copies no data. */
 export function buildDatabasePreflightArgs({
   command: { args, command },
   validationMode,
@@ -90,7 +90,7 @@ export function buildDatabasePreflightArgs({
   }
   const first = args[0] === NO_MYSQL_SETTINGS ? [NO_MYSQL_SETTINGS] : [];
   if (validationMode !== "connection") return [...first, "--no-data", ...args.slice(first.length)];
-  // The options of the dump itself end with its file.
+  // The result file is the last option of the dump itself. The connection's options follow.
   const connectionStart = args.indexOf("--result-file") + 2;
   return [...first, "--no-data", "--no-create-info", "--skip-lock-tables", ...args.slice(connectionStart)];
 }

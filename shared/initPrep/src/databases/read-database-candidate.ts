@@ -1,7 +1,7 @@
 import { readRecord } from "@orvane/forgebay-core/read-value";
 import type { DatabaseCandidate } from "../plan/setup-plan.ts";
 
-/** A candidate as a page sends it. What is missing fails the copy of this database alone, with a reason for people. */
+/** Reads a candidate from a page. If fields are missing, only the copy of this database fails, with a clear message. */
 export function readDatabaseCandidate(value: unknown): DatabaseCandidate {
   const candidate = readRecord(value);
   const source = readRecord(candidate.source);

@@ -1,13 +1,13 @@
 import { readFile, stat } from "node:fs/promises";
 import { EDITABLE_SETUP_FILE_MAX_BYTES } from "../plan/editable-setup-files.ts";
 
-/** The variables of an env file, without escapes or expansion. A name comes from anywhere, so it's no key of an object. */
+/** The variables of an env file, with escapes and "$" as written. A map, since any name may occur, even "__proto__". */
 export async function readRawEnvFileValues(
   path: string,
   { dropsComments = false }: { dropsComments?: boolean } = {},
 ): Promise<Map<string, string>> {
   const info = await stat(path);
-  // A named pipe would never end.
+  // Reading a named pipe would never end.
   if (!info.isFile()) throw new Error(`The env file is no regular file: ${path}`);
   if (info.size > EDITABLE_SETUP_FILE_MAX_BYTES) throw new Error(`The env file is too large: ${path}`);
   const lines = (await readFile(path, "utf8")).split(/\r?\n/);
@@ -23,7 +23,7 @@ function readLine(line: string, dropsComments: boolean): [name: string, value: s
   return /^[a-z_]\w*$/i.test(name) ? [[name, stripEnvValueQuotes(dropsComments ? dropComment(value) : value)]] : [];
 }
 
-/** It begins with a blank and "#", outside of quotes. */
+/** A comment begins with a blank and "#", outside of quotes. */
 function dropComment(value: string): string {
   return /^(?:"[^"]*"|'[^']*'|(?!\s#).)*/s.exec(value)![0];
 }

@@ -11,8 +11,8 @@ import {
 
 export interface DatabaseConnection extends DatabaseConnectionFields {
   /**
-   * The project alone leads to this server, which isn't on this computer. It gets nothing that only the person's own
-   * environment holds: whoever made the project may have named any server, and any secret.
+   * Whether this is a server on another computer that only the project names. Such a server gets no value from the
+   * person's own environment: a hostile project could name any server, and any secret.
    */
   isForeign: boolean;
 }
@@ -47,9 +47,9 @@ export async function resolveDatabaseConnectionFields({
   };
 }
 
-/** Without a host, the tool takes that of the person's own settings. A path is that of a socket. */
+/** Also true for the path of a socket, and if no host is set: the tool then uses the person's own settings. */
 export function isOnThisComputer(hosts: string | null): boolean {
-  // Of several, separated by commas, the tool tries one after the other.
+  // The tool tries several hosts, separated by commas, one after the other.
   return (hosts ?? "")
     .split(",")
     .every((host) => !host || host.startsWith("/") || host === "::1" || isLoopbackHost(host));

@@ -21,18 +21,18 @@ NOTED_PASSWORD='a #b' # "new"
 NOTED_NAME=shop # local
 `;
 
-/** Such a file may hold a password for any server. */
+/** Replaces the person's password file, which may hold a password for any server. */
 const NO_PASSWORD_FILE = { PGPASSFILE: "/dev/null/none" };
 
 const MYSQL_SETTINGS = { "home/.my.cnf": "[client]\npassword=secret" };
 const NO_LOGIN_FILE = { MYSQL_TEST_LOGIN_FILE: "/dev/null" };
 
-/** The service may name another database. */
+/** Overrides the person's `PGSERVICE`, which may name another database. */
 const OVER_SERVICE = "--dbname=dbname='it\\'s \\\\' port='5432'";
 
 type Description = Parameters<typeof describeDatabase>[0];
 
-/** The tool's arguments and what its environment tells of the connection. */
+/** Returns the tool's command line and the environment variables that describe the connection. */
 async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv = {}, files = {}) {
   const { place, write } = createDatabaseProject();
   write({ "shop/.env": ENV_FILE, "home/x/.env": "URL=postgres://home/app", ".env": ENV_FILE, ...files });
@@ -50,7 +50,7 @@ async function resolve(description: Description, databaseEnv: NodeJS.ProcessEnv 
 
 test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
   [
-    "the parts that an env file has, and for others what the scan found",
+    "values from the env file, and what the scan found for the rest",
     {
       refs: [
         ...["database env_var DB_NAME", "host env_file .env:DB_HOST", "port env_var DB_PORT"],
@@ -65,13 +65,13 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     },
   ],
   [
-    "a variable with a name that every object has, and the user's own server",
+    "a value from a variable named __proto__, and the user's own PGSERVICE",
     { refs: ["database env_file .env:__proto__"], found: { port: 5432.9 } },
     { PGSERVICE: "own" },
     { PGDATABASE: "it's \\", PGPORT: "5432", PGSERVICE: "own" },
   ],
   [
-    "an address alone, decoded once",
+    "a URL alone, decoded once",
     { refs: ["url env_var URL"], found: { username: "found", sslMode: "prefer" } },
     { URL: "PostgreSQL+asyncpg://:p%2540@db.local:5433/app%20db?host=other" },
     { PGHOST: "db.local", PGPORT: "5433", PGDATABASE: "app db", PGPASSWORD: "p%40" },
@@ -83,9 +83,14 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { URL: "postgres://%2Fvar%2Frun/a?sslmode=disable" },
     { PGHOST: "/var/run", PGDATABASE: "a", PGSSLMODE: "disable" },
   ],
-  ["a file at home", { refs: ["url env_file ~/x/.env:URL"] }, {}, { PGHOST: "home", PGDATABASE: "app" }],
   [
-    "the first reference that leads to a value within reach",
+    "a URL from a file in the home folder",
+    { refs: ["url env_file ~/x/.env:URL"] },
+    {},
+    { PGHOST: "home", PGDATABASE: "app" },
+  ],
+  [
+    "the value of the first reference that can be used",
     { refs: ["url env_file ../.env:URL", "url other OTHER", "url env_var URL", "env_file env_file .env"] },
     { OTHER: "postgres://other/app", URL: "" },
     { PGHOST: "env-file", PGDATABASE: "app", ...NO_PASSWORD_FILE },
@@ -100,25 +105,25 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
     { PGHOST: "db.local", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
-    "nor for one among several, though this computer comes first",
+    "nothing of the person's own if one of several hosts isn't this computer",
     { refs: ["password env_var TOKEN"], found: { database: "app", host: "/tmp,db.example,x.localhost" } },
     { TOKEN: "secret", PGPASSWORD: "secret" },
     { PGHOST: "/tmp,db.example,x.localhost", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
-    "nor with its address",
+    "nothing of the person's own for a server in the project's URL",
     { refs: ["url env_file .env:URL"] },
     { PGPASSWORD: "secret" },
     { PGHOST: "env-file", PGDATABASE: "app", ...NO_PASSWORD_FILE },
   ],
   [
-    "an address without the comment behind it",
+    "a URL without the comment that follows it",
     { refs: ["url env_file .env:NOTED"] },
     {},
     { PGHOST: "env-file", PGDATABASE: "shop", ...NO_PASSWORD_FILE },
   ],
   [
-    "what is no comment in quotes",
+    "a hash sign in quotes, which begins no comment",
     { refs: ["database env_file .env:NOTED_NAME", "password env_file .env:NOTED_PASSWORD"] },
     {},
     { PGDATABASE: "shop", PGPASSWORD: "a #b" },
@@ -142,7 +147,7 @@ test.each<[string, Description, NodeJS.ProcessEnv, NodeJS.ProcessEnv]>([
   });
 });
 
-test("mysqldump gets the connection as arguments that can't be other options, and never the password", async () => {
+test("mysqldump can't mistake names for options, and gets the password outside its arguments", async () => {
   const { command, env } = await resolve({
     engine: "mysql",
     refs: ["password env_file .env:DB_PASSWORD"],
@@ -156,31 +161,31 @@ test("mysqldump gets the connection as arguments that can't be other options, an
   const dumpCommand = { command: "mysqldump" as const, args: ["--no-defaults", ...command.slice(1)] };
   const ask = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "connection" });
   expect(ask.join(" ")).toBe(`--no-defaults --no-data --no-create-info --skip-lock-tables ${connection}`);
-  // Elsewhere the tool refuses it.
+  // The tool accepts this option only in front of all others.
   const [first] = buildDatabasePreflightArgs({ command: dumpCommand, validationMode: "schema" });
   expect(first).toBe("--no-defaults");
 });
 
 test.each<[string, Description, string, NodeJS.ProcessEnv]>([
   [
-    "not for a server that only the project names",
+    "ignores the person's own settings for a server that only the project names",
     { refs: ["host env_file .env:DB_HOST"], found: { database: "app" } },
     "--host=db.local -- app",
     NO_LOGIN_FILE,
   ],
   [
-    "not where the project's address has no password",
+    "ignores the person's own settings if the URL has no password",
     { refs: ["url env_var URL"] },
     "--host=localhost --port=3307 --protocol=TCP --user=root --loose-ssl-mode=DISABLED -- app",
     NO_LOGIN_FILE,
   ],
   [
-    "where nothing else has the password",
+    "reads the person's own settings if nothing else has the password",
     { found: { database: "app", host: "/run/mysql.sock", port: 3306, sslMode: "REQUIRED" } },
     "--socket=/run/mysql.sock --ssl-mode=REQUIRED -- app",
     { MYSQL_PWD: "secret" },
   ],
-])("mysqldump reads the person's own settings: %s", async (_name, description, connection, login) => {
+])("mysqldump %s", async (_name, description, connection, login) => {
   const URL = "mysql://root@localhost:3307/app?ssl-mode=DISABLED";
   const { command, env } = await resolve(
     { ...description, engine: "mysql" },
@@ -207,7 +212,7 @@ test.each<[string, Description, string?]>([
   ],
   ["no such file or directory", { refs: ["url env_var NONE", "env_file env_file gone", "env_file env_file .env"] }],
   ["The env file is no regular file", { refs: ["url env_file pipe:URL"] }],
-])("what can't be dumped says why: %s", async (message, description, URL) => {
+])("says why a database can't be dumped: %s", async (message, description, URL) => {
   const error: unknown = await resolve(description, { URL }).catch((reason: unknown) => reason);
   expect(error).toMatchObject({ message: expect.stringContaining(message) });
   expect(JSON.stringify([error, String(error)])).not.toContain("secret");

@@ -14,13 +14,13 @@ export interface DatabaseDumpCommand {
   command: DatabaseDumpToolName;
   /** Hold no password, as other users can read them. */
   args: string[];
-  /** All that the tool gets. */
+  /** The tool's whole environment. */
   env: NodeJS.ProcessEnv;
   leadsTo: DatabaseLocation;
 }
 
 export interface DatabaseLocation {
-  /** Null for a server on this computer. */
+  /** Null if the settings name none, which counts as this computer. */
   host: string | null;
   database: string;
 }
@@ -33,9 +33,9 @@ export interface DatabaseDumpSource extends DatabasePlace {
   outputPath: string;
 }
 
-/** Keeps mysqldump from the person's own settings, which can hold a password. It counts only in front of all others. */
+/** Keeps mysqldump from the person's own settings, which can hold a password. Must be the first argument. */
 export const NO_MYSQL_SETTINGS = "--no-defaults";
-/** Never there, in silence: of an odd file the tool says so, every time. */
+/** A path that can't exist. The tool would warn of a file that isn't a regular one, such as /dev/null. */
 const NO_PASSWORD_FILE = "/dev/null/none";
 
 export function resolveDatabaseDumpCommand(source: DatabaseDumpSource): Promise<DatabaseDumpCommand> {
@@ -51,7 +51,7 @@ async function resolvePostgresCommand(source: DatabaseDumpSource): Promise<Datab
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "postgres" });
   if (!fields.database) throw createDatabaseCandidateError("Missing Postgres database name.");
   const env = buildPostgresEnvironment(source, fields);
-  // What the user's own service says goes before the variables, and only arguments before that.
+  // The user's PGSERVICE overrides the other variables, and only arguments override PGSERVICE.
   const ownArgs = env.PGSERVICE ? [`--dbname=${describePostgresConnection(fields)}`] : [];
   return {
     command: "pg_dump",
@@ -76,13 +76,13 @@ function buildPostgresEnvironment(
   const { host, isForeign, port, database, username, password, sslMode } = fields;
   const env: NodeJS.ProcessEnv = { ...databaseEnv, LC_ALL: "C" };
   if (host) {
-    // The user's own default server would go before the host.
+    // The user's own default server would override the host.
     delete env.PGHOSTADDR;
     delete env.PGSERVICE;
   }
   if (isForeign) {
     delete env.PGPASSWORD;
-    // Many people's password file has one for any server.
+    // The person's password file may have an entry for any server. A foreign server mustn't get that password.
     if (candidate.source.kind !== "pgpass") env.PGPASSFILE = NO_PASSWORD_FILE;
   }
   appendEnvValue(env, "PGHOST", host);
@@ -102,11 +102,11 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
   const fields = await resolveDatabaseConnectionFields({ ...source, expectedEngine: "mysql" });
   if (!fields.database) throw createDatabaseCandidateError("Missing MySQL database name.");
   const env: NodeJS.ProcessEnv = { ...source.databaseEnv, LC_ALL: "C" };
-  // A password in the person's settings would go before the project's, and one in an address counts also if it's empty.
+  // A password in the person's settings would override the project's. A URL without a password means an empty one.
   const hasOwnLogin = fields.isForeign || Boolean(fields.password) || source.candidate.source.kind === "database_url";
   if (hasOwnLogin) delete env.MYSQL_PWD;
   const ignoresSettings = hasOwnLogin && (await hasMysqlSettings(source.homeDir));
-  // The tool reads saved logins all the same.
+  // The tool reads saved logins even with --no-defaults.
   if (ignoresSettings) env.MYSQL_TEST_LOGIN_FILE = "/dev/null";
   appendEnvValue(env, "MYSQL_PWD", fields.password);
   return {
@@ -116,7 +116,7 @@ async function resolveMysqlCommand(source: DatabaseDumpSource): Promise<Database
       ...["--single-transaction", "--routines", "--events", "--triggers", "--skip-comments"],
       ...["--result-file", source.outputPath],
       ...describeMysqlConnection(fields),
-      // Whatever the database is called, it's no option.
+      // Keeps the tool from mistaking the database's name for an option.
       "--",
       fields.database,
     ],
@@ -133,12 +133,12 @@ async function hasMysqlSettings(homeDir: string): Promise<boolean> {
 function describeMysqlConnection({ host, port, sslMode, username }: DatabaseConnection): string[] {
   const isSocket = host?.startsWith("/");
   const tcpPort = isSocket ? null : normalizeDatabasePort(port);
-  // MariaDB's tools know no such modes, and need none where TLS isn't asked for.
+  // MariaDB's tools don't know `--ssl-mode`. Where TLS is optional, "loose" lets them ignore it.
   const isTlsOptional = /^(disable|prefer)/i.test(sslMode ?? "");
   const options = {
     [isSocket ? "socket" : "host"]: host,
     port: tcpPort,
-    // MySQL's tools otherwise take this computer for the local socket, whatever the port.
+    // By default, MySQL's tools reach this computer through the local socket, whatever the port.
     protocol: tcpPort && (!host || host === "localhost") && "TCP",
     user: username,
     [isTlsOptional ? "loose-ssl-mode" : "ssl-mode"]: sslMode,

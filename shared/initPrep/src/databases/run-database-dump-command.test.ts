@@ -22,7 +22,7 @@ function createRunner() {
   return {
     addTool,
     read,
-    /** Has tools come with the client, by kind of Linux; each begins with what it does when it's asked for its version. */
+    /** Adds the client's own tools, by kind of Linux. Each script begins with what it does for `--version`. */
     addManagedTools(tools: Readonly<Record<string, string>>, release = '{"schemaVersion":1,"postgresVersion":"17.2"}') {
       write({ "tools/release.json": release });
       for (const [target, script] of Object.entries(tools)) {
@@ -59,13 +59,17 @@ test.each([
 const failed = { desktopInitErrorCode: "desktop_database_dump_failed", desktopDatabaseFailureKind: "unknown" };
 
 test.each<[string, string, object, Parameters<ReturnType<typeof createRunner>["run"]>[1]?]>([
-  ["says why", "echo no password supplied >&2; exit 1", { ...failed, desktopDatabaseFailureKind: "password_missing" }],
+  [
+    "reports an error",
+    "echo no password supplied >&2; exit 1",
+    { ...failed, desktopDatabaseFailureKind: "password_missing" },
+  ],
   ["writes without end", "while :; do echo 0123456789012345678901234567890123456789; done", failed],
-  ["was ended from outside", "kill $$", { ...failed, desktopDatabaseFailureKind: "timeout" }],
+  ["is ended from outside", "kill $$", { ...failed, desktopDatabaseFailureKind: "timeout" }],
   ["takes too long", "/bin/sleep 600", { ...failed, desktopDatabaseFailureKind: "timeout" }, { timeoutMs: 1 }],
   ["has no folder to work in", "", failed, { cwd: "/nowhere" }],
   ["can't get its password", "", failed, { env: { PGPASSWORD: "sec\0ret" } }],
-])("a tool fails that %s", async (_name, script, error, options) => {
+])("a dump fails if the tool %s", async (_name, script, error, options) => {
   const { addTool, run } = createRunner();
   addTool("pg_dump", script);
   const reason: unknown = await run("pg_dump", options).catch((caught: unknown) => caught);
@@ -73,7 +77,7 @@ test.each<[string, string, object, Parameters<ReturnType<typeof createRunner>["r
   expect(String(reason)).toMatch(/^Error: pg_dump (failed|timed out) while creating a database dump\.$/);
 });
 
-test("a tool that is cancelled ends with its helpers, even if they don't care", async () => {
+test("a canceled tool ends with its child processes, even if they ignore SIGTERM", async () => {
   const { addTool, read, run } = createRunner();
   addTool("pg_dump", `trap "" TERM; /bin/sleep 600 & echo $$ $! > pids; wait`);
   const controller = new AbortController();
@@ -88,13 +92,16 @@ test.each([
   ["is missing", null],
   ["is too old", TOO_OLD],
   [
-    "is even older, and complains of something else before",
+    "is even older, and warns of something else first",
     `echo "WARNING: password file \\"/home/mira/.pgpass\\" has group or world access; permissions should be u=rw (0600) or less
 pg_dump: error: server version: 17.2; pg_dump version: 14.13
 pg_dump: error: aborting because of server version mismatch" >&2; exit 1`,
   ],
-  ["is of the oldest", `echo "pg_dump: server version: 17.2; pg_dump version: 10.6" >&2; exit 1`],
-])("the client's own pg_dump helps where the user's %s", async (_name, script) => {
+  [
+    "is so old that it words the error differently",
+    `echo "pg_dump: server version: 17.2; pg_dump version: 10.6" >&2; exit 1`,
+  ],
+])("uses the client's own pg_dump if the user's %s", async (_name, script) => {
   const { addManagedTools, addTool, read, run } = createRunner();
   if (script) addTool("pg_dump", script);
   addManagedTools({ "ubuntu24.04": "exit 1", "ubuntu22.04": 'exit 0; echo "$@ $LD_LIBRARY_PATH" > ran' });
@@ -110,20 +117,20 @@ test.each<[string, Readonly<Record<string, string>>, string?]>([
   ["are incomplete", { "ubuntu22.04": "exit 0" }],
   ["can't run on this computer", { "ubuntu24.04": "exit 1", el9: "exit 1" }],
   ["is newer than the pg_dump included", { "ubuntu24.04": `exit 0; ${TOO_OLD}` }],
-])("people hear what is wrong with the client's own pg_dump: it %s", async (message, tools, release) => {
+])("says what is wrong with the client's own pg_dump: %s", async (message, tools, release) => {
   const { addManagedTools, run } = createRunner();
   addManagedTools(tools, release);
   await expect(run("pg_dump")).rejects.toMatchObject({ userMessage: expect.stringContaining(message) });
 });
 
-test("MariaDB's tool has two names", async () => {
+test("runs mariadb-dump if mysqldump is missing", async () => {
   const { addTool, read, run } = createRunner();
   addTool("mariadb-dump", 'echo "$@" > ran');
   await run("mysqldump");
   expect(read("ran")).toBe("--file out");
 });
 
-test("an app's own user can copy its database, also from a container", async () => {
+test("mysqldump also works for a user with few rights, and for a server in a container", async () => {
   const { addTool, read, run } = createRunner();
   addTool(
     "mariadb-dump",
@@ -141,7 +148,7 @@ esac >&2; exit 2`,
   await expect(run("mysqldump", { args: ["--socket=/gone", "--", "wp"] })).rejects.toMatchObject(refused);
 });
 
-test("without a tool of the client's, the user's own is what matters", async () => {
+test("if the client includes no such tool, the error is about the user's own", async () => {
   const { addManagedTools, addTool, run } = createRunner();
   addTool("pg_dump", TOO_OLD);
   await expect(run("pg_dump")).rejects.toMatchObject({
@@ -174,8 +181,8 @@ test.each<[DatabaseDumpToolName, string, string]>([
   ["mysqldump", "Can't connect to local MySQL server through socket", "connection_refused"],
   ["mysqldump", "Can't connect to server on 'x' (115)", "connection_refused"],
   ["mysqldump", "Unknown server host 'x' (-2)", "host_unresolved"],
-  // Text that nearly fits.
+  // A long text that nearly matches mustn't take long.
   ["pg_dump", "connection to server failed: database ".repeat(25_000), "unknown"],
-])("%s says %.60s", (toolName, stderr, kind) => {
+])("recognizes the failure when %s says %.60s", (toolName, stderr, kind) => {
   expect(classifyDatabaseDumpFailure({ stderr, toolName })).toBe(kind);
 });

@@ -9,7 +9,7 @@ import type { DatabaseError } from "./database-error.ts";
 import { type DumpRunOptions, executeDatabaseDumpCommand } from "./execute-database-dump-command.ts";
 import type { DatabaseDumpToolName } from "./resolve-database-dump-command.ts";
 
-/** Runs the user's own tool, and another where theirs is missing or too old for the server: for PostgreSQL the client's. */
+/** Runs the user's own tool. If it is missing or too old, runs `mariadb-dump`, or for PostgreSQL the client's tool. */
 export async function runDatabaseDumpCommand(
   command: DatabaseDumpToolName,
   args: readonly string[],
@@ -22,7 +22,7 @@ export async function runDatabaseDumpCommand(
     return await executeDatabaseDumpCommand(command, args, options);
   } catch (error) {
     if (!canOtherToolHelp(error)) throw error;
-    // Many systems have MariaDB's tool by this name alone.
+    // Many systems have MariaDB's tool only as `mariadb-dump`.
     if (command === "mysqldump") {
       return executeDatabaseDumpCommand("mariadb-dump", args, { ...options, toolName: command });
     }

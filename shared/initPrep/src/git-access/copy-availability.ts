@@ -2,9 +2,12 @@
 export interface GitSigningCopyAvailability {
   available: boolean;
   material: "gnupghome" | "ssh_key" | null;
-  /** What would go along, the private key's file first. Pages name it: a repository's settings choose the key. */
+  /**
+   * The key's files, the private key first, or the GnuPG folder. Pages show them, so that the person sees which key a
+   * repository's settings have chosen.
+   */
   sourcePaths: string[];
-  /** Null when nobody knows. */
+  /** Null if unknown. */
   passphraseProtected: boolean | null;
   reason: string | null;
   /** The reason in words. */

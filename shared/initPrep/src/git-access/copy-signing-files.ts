@@ -4,20 +4,20 @@ import { dirname, join } from "node:path";
 import { CodedError } from "@orvane/forgebay-core/coded-error";
 import { ensurePrivateFolder } from "@orvane/forgebay-core/private-file";
 
-/** Copies one file of a key. From its first byte on nobody gets more access to the copy than `mode` says. */
+/** Copies one file of a key. The copy has the permissions of `mode` before it has any content. */
 export async function copyFileStrict(source: string, target: string, mode: number): Promise<void> {
   if (!(await lookAt(source)).isFile()) throw new Error(`Selected Git signing source is not a file: ${source}`);
   await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  // What has just become a link or a pipe neither leads elsewhere nor waits for a writer.
+  // If the file has just become a link or a pipe, this neither follows the link nor waits for a writer.
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   await using input = await open(source, flags).catch((error) => failAsMissing(source, error));
   await using output = await open(target, "wx", mode);
-  // The process's mask may have taken something away.
+  // The umask may have removed permissions.
   await output.chmod(mode);
   await output.writeFile(await input.readFile());
 }
 
-/** Copies what belongs to the keys of a GnuPG home, not what running programs keep there. */
+/** Copies a GnuPG home without the files that running programs keep there, such as locks and sockets. */
 export async function copyGpgHome(source: string, target: string): Promise<void> {
   const names = await readdir(source).catch((error) => failAsMissing(source, error));
   await ensurePrivateFolder(target);

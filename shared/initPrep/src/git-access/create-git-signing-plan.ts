@@ -15,8 +15,8 @@ import {
 import type { SigningContext } from "./signing-context.ts";
 
 /**
- * Gives repositories without a complete signature of the user's one that rests on the account's keys: those where
- * commits are signed here, or all when none are.
+ * Sets up the account's keys for repositories in which the user has no complete signing setup. Includes only
+ * repositories where commits are signed here, or all if there are none.
  */
 export async function buildCreateGitSigningPlan({
   plan,

@@ -7,7 +7,7 @@ import { detectDesktopGitSigningSetup } from "./detect-git-signing-setup.ts";
 const SIGNED = { "commit.gpgsign": "yes" };
 const BY_SSH = { ...SIGNED, "gpg.format": " SSH " };
 
-test("each repository says whether and how it signs", async () => {
+test("detects for each repository whether and how its commits are signed", async () => {
   const { addRepo, env, homeDir, layout } = createSigningProject();
   const detect = () => detectDesktopGitSigningSetup({ env, homeDir, projectLayout: layout });
   addRepo("plain");
@@ -38,7 +38,7 @@ test("each repository says whether and how it signs", async () => {
   await expect(detect()).rejects.toThrow("git config commit.gpgsign failed with exit code 128");
 });
 
-test("a subkey signs, also where the key itself lies elsewhere and an older one has expired", async () => {
+test("finds a signing subkey, even if its primary key is missing and an older key has expired", async () => {
   const { addOpenPgpKey, addRepo, env, homeDir, layout, run } = createSigningProject();
   const withoutPassphrase = ["--batch", "--yes", "--pinentry-mode", "loopback", "--passphrase", ""];
   run(
@@ -70,7 +70,7 @@ test("a subkey signs, also where the key itself lies elsewhere and an older one 
   ]);
 });
 
-test("OpenPGP keys on disk can be copied, also while the agent knows their passphrase", async () => {
+test("OpenPGP keys on disk can be copied, and a passphrase is detected even if gpg-agent remembers it", async () => {
   const { addOpenPgpKey, addRepo, env, homeDir, layout, run } = createSigningProject();
   const open = addOpenPgpKey("Mira <mira@example.com>");
   const locked = addOpenPgpKey("Work: Mira <work@example.com>", "secret");

@@ -25,7 +25,7 @@ import { inspectSshSigningKey } from "./ssh-signing-key.ts";
 const SIGNING_SETTINGS = "^(gpg\\.format|user\\.(name|email|signingkey))$";
 
 interface UserPlace {
-  /** The variables that the user's shell sets, laid over the client's own. */
+  /** The variables of the user's shell, which override the client's own. */
   env?: NodeJS.ProcessEnv;
   homeDir?: string;
 }
@@ -84,7 +84,7 @@ export async function detectGitSigningRepoPlan({
     ? { ...plan, format, status: "incomplete", reason: profile, incompleteReason: profile }
     : { ...plan, format, status: "ready", signingKey: profile.signingKey, profileId: profile.id, profile };
 
-  /** Or the reason why there is none. */
+  /** Returns the reason if there is no profile. */
   async function findProfile(): Promise<GitSigningProfile | string> {
     if (!userName) return "missing_user_name";
     if (!userEmail) return "missing_user_email";
@@ -108,7 +108,7 @@ export async function detectGitSigningRepoPlan({
   }
 }
 
-/** What git itself would use, wherever it is set; null for nothing. */
+/** The value that git itself would use, from whichever settings file. Null if there is none. */
 async function readEffectiveGitConfig(
   repoRoot: string,
   env: NodeJS.ProcessEnv | undefined,
@@ -152,11 +152,11 @@ async function findOpenPgpProfile(
   });
 }
 
-/** Git hands the setting to gpg, which takes (the end of) an id or a part of a name. */
+/** Git passes the setting to gpg, which accepts an id, the end of one, or a part of a name. */
 function openPgpKeyMatchesSelector(key: ListedOpenPgpKey, signingKey: string): boolean {
   const selector = signingKey.trim().replace(/^0x/i, "").replace(/!$/, "").toUpperCase();
   if (!selector) return false;
-  // Gpg itself shows fingerprints with blanks.
+  // Ignores spaces, with which gpg itself shows fingerprints.
   const idEnd = selector.replaceAll(" ", "");
   return (
     key.fingerprints.some((fingerprint) => fingerprint.endsWith(idEnd)) ||

@@ -40,7 +40,7 @@ test("new keys sign for every repository, and are registered once on each host",
   expect(others).toEqual([]);
   expect(key).toMatchObject({ format: "openpgp", host: "git.example", registrationStatus: "pending" });
 
-  // Where some commits are signed, only those will be. Their own keys stay here.
+  // If some repositories sign commits here, only those will do so on the machine. Their own keys stay here.
   const ownKey = addSshKey("own");
   addRepo("d", { ...BY_SSH, "user.signingkey": ownKey }, "git@git.example:d.git");
   addRepo("e", { ...BY_SSH, "user.signingkey": "missing" }, "mira@git.example:e.git");
@@ -59,7 +59,7 @@ test("new keys sign for every repository, and are registered once on each host",
   expect((await choose("create", changed)).publicKeys[0]?.registrationStatus).toBe("confirmed");
 });
 
-test("a missing identity is asked for, and found once it is there", async () => {
+test("asks for a missing email address, and finds it once it is set", async () => {
   const project = createSigningProject();
   const choose = createChooser(project);
   project.addRepo("own", { ...BY_SSH, "user.signingkey": project.addSshKey("own") });
@@ -73,7 +73,7 @@ test("a missing identity is asked for, and found once it is there", async () => 
   expect((await choose("create", detected)).plan?.status).toBe("ready");
 });
 
-test("own keys are copied only when the user says so and all can be", async () => {
+test("copies the user's own keys only if the user confirms it and all of them can be copied", async () => {
   const project = createSigningProject();
   const choose = createChooser(project);
   await expect(choose("move")).rejects.toThrow("Desktop Git signing setup mode is invalid.");

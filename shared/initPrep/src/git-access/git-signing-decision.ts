@@ -8,20 +8,20 @@ import { buildSigningPublicKeys, type GitSigningPublicKey } from "./signing-publ
 
 const MODES: readonly string[] = ["create", "copy", "skip"] satisfies GitSigningMode[];
 
-/** What the user has decided about signed commits on the project's machine. */
+/** The user's decision about signed commits on the project's machine. */
 export interface GitSigningDecision {
   status: "needs_decision" | "not_detected" | "selected" | "skipped";
   plan: GitSigningSetupPlan | null;
   selectedMode: GitSigningMode | null;
   copyConfirmed: boolean;
   publicKeys: GitSigningPublicKey[];
-  /** Both paths begin in the folder from which the bundle is made. */
+  /** Both paths are relative to the staging folder. */
   payloadManifestPath: string | null;
   payloadArchivePath: string | null;
   updatedAt: string;
 }
 
-/** The decision that is still to be taken. */
+/** Builds what is stored until the user has decided. */
 export function createDesktopGitSigningDecisionFromPlan({
   plan,
   updatedAt = new Date().toISOString(),
@@ -41,7 +41,7 @@ export function createDesktopGitSigningDecisionFromPlan({
   };
 }
 
-/** The decision for the mode that the user chose. Makes the account's keys when it needs them; fails when it can't work. */
+/** Builds the decision for the chosen mode. Creates the account's keys if needed. Throws if the mode can't work. */
 export async function buildSelectedDesktopGitSigningDecision({
   copyConfirmed,
   mode,
@@ -104,7 +104,7 @@ function assertMode(mode: unknown): asserts mode is GitSigningMode {
   if (!MODES.includes(mode as string)) throw new Error("Desktop Git signing setup mode is invalid.");
 }
 
-/** The user may since have selected other repositories, or completed the settings that were missing. */
+/** False if other repositories are selected by now, or if the plan lacks settings that may have been added since. */
 function isUsable(plan: GitSigningSetupPlan | null, { repos }: Pick<DesktopProjectLayout, "repos">): boolean {
   const isSameProject =
     plan?.repos.length === repos.length &&

@@ -43,7 +43,7 @@ export interface GitSigningRepoPlan {
   identityWarnings: string[];
 }
 
-/** A plan on its way into the project's, which lists each profile once. */
+/** A repository's plan together with its profile. The project's plan lists each profile once. */
 export interface ProfiledRepoPlan extends GitSigningRepoPlan {
   profile?: GitSigningProfile;
 }
@@ -111,7 +111,7 @@ export function buildGitSigningSetupPlan(repoPlans: readonly ProfiledRepoPlan[])
   };
 }
 
-/** A profile with its id, by which repositories of the same identity and key share it. */
+/** Adds the profile's id. It is the same for the same identity and key, so repositories can share a profile. */
 export function createGitSigningProfile(
   profile: Omit<GitSigningProfile, "id" | "identityWarnings">,
 ): GitSigningProfile {
@@ -134,7 +134,7 @@ export function buildProfileId({
   return createHash("sha256").update(text).digest("hex").slice(0, 16);
 }
 
-/** Hosts link a signature to an account by its address, which this one hides. */
+/** Warns of GitHub's noreply addresses: Git hosts find a signature's account by its email address, which these hide. */
 export function buildIdentityWarnings(email: string | null): string[] {
   return email?.toLowerCase().endsWith("@users.noreply.github.com") ? ["noreply_email"] : [];
 }

@@ -9,7 +9,7 @@ const createRepo = (relPath: string, origin: string | null) => ({ origin, relPat
 const build = (inventoryRepositories: unknown, ...projectLayoutRepos: ReturnType<typeof createRepo>[]) =>
   buildManagedGithubAccessForProjectLayout({ githubConnectionId: "c", inventoryRepositories, projectLayoutRepos });
 
-test("the project's GitHub repositories are found in whatever case, the others are left out", () => {
+test("finds the project's GitHub repositories in any letter case, and leaves others out", () => {
   const repos = [
     createRepo("web", "https://GitHub.com/Acme/Web"),
     createRepo("notes", "git@git.example:acme/app.git"),
@@ -31,11 +31,11 @@ test.each([
   [[APP, { ...APP, fullName: "ACME/app" }], "GitHub returned duplicate access for Acme/App."],
   [[{ ...APP, id: 1 }], "Managed GitHub repository selection is incomplete."],
   [[{ ...APP, name: "other" }], "Managed GitHub repository selection is incomplete."],
-])("no access with the inventory %j", (inventory, message) => {
+])("refuses access if GitHub's list of repositories is %j", (inventory, message) => {
   expect(() => build(inventory, createRepo(".", "git@github.com:Acme/App.git"))).toThrow(message);
 });
 
-test("access has its limits", () => {
+test("refuses a project without GitHub repositories, or with too many", () => {
   expect(() => build([APP], createRepo(".", null))).toThrow("github.com");
   const repos = Array.from({ length: 21 }, (_, index) => createRepo(`${index}`, "git@github.com:acme/app.git"));
   expect(() => build([APP], ...repos)).toThrow("Managed GitHub access requires between 1 and 20 repositories.");

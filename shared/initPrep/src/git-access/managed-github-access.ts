@@ -14,7 +14,7 @@ export interface ManagedGithubRepository {
   /** "<owner>/<name>" */
   fullName: string;
   githubRepositoryId: string;
-  /** Of the GitHub app that grants the access. */
+  /** The installation of the GitHub app that grants the access. */
   installationId: string;
   name: string;
   ownerLogin: string;
@@ -24,7 +24,7 @@ export interface ManagedGithubRepository {
 
 type ProjectRepo = Pick<DesktopProjectLayoutRepo, "origin" | "relPath" | "repoId">;
 
-/** Finds the project's GitHub repositories among those that the connection reaches, as a page got them from the service. */
+/** Finds the project's GitHub repositories among those of the connection, which a page got from the service. */
 export function buildManagedGithubAccessForProjectLayout({
   githubConnectionId,
   inventoryRepositories,

@@ -8,7 +8,7 @@ import {
 } from "@orvane/forgebay-core/git-access/listed-openpgp-keys";
 import { isMissingCommandError, type LocalCommandResult, runLocalCommand } from "./run-local-command.ts";
 
-/** The person's own OpenPGP keys. What gpg said once holds for as long as the keyring is used. */
+/** The person's own OpenPGP keys. Keeps gpg's answers for as long as the keyring is used. */
 export interface OpenPgpKeyring {
   inspect(): Promise<OpenPgpKeyInspection>;
   examine(key: ListedOpenPgpKey): Promise<OpenPgpKeyDetails>;
@@ -49,7 +49,7 @@ export function createOpenPgpKeyring({ cwd, env }: { cwd: string; env?: NodeJS.P
   };
 }
 
-/** Null when the program isn't installed. */
+/** Runs a program. Resolves to null if it isn't installed. */
 type RunTool = (command: string, ...args: string[]) => Promise<LocalCommandResult | null>;
 
 async function inspectOpenPgpKeys(run: RunTool): Promise<OpenPgpKeyInspection> {
@@ -57,7 +57,7 @@ async function inspectOpenPgpKeys(run: RunTool): Promise<OpenPgpKeyInspection> {
   if (home?.exitCode !== 0) return describeFailure(home, null);
   const gnupgHome = home.stdout.trim() || null;
   const listing = await run("gpg", ...LIST_SECRET_KEYS);
-  // With 2 it still lists what it can read.
+  // With exit code 2, gpg still lists the keys that it can read.
   if (listing?.exitCode !== 0 && listing?.exitCode !== 2) return describeFailure(listing, gnupgHome);
   return { gnupgHome, unavailableReason: null, keys: parseListedOpenPgpKeys(listing.stdout) };
 }
@@ -84,7 +84,7 @@ async function detectOpenPgpPassphraseProtected(run: RunTool, key: ListedOpenPgp
     const output = ["--detach-sign", "--output", join(folder, "probe.sig"), text];
     const signed = await run("gpg", ...withoutPassphrase, "--local-user", key.fingerprint, ...output);
     if (!signed) return null;
-    // The agent may have remembered the passphrase, which no machine would know.
+    // Signing also succeeds if gpg-agent remembers the passphrase, which no machine would know.
     return signed.exitCode !== 0 || (await isProtectedForAgent(run, key));
   } finally {
     await rm(folder, { recursive: true, force: true });

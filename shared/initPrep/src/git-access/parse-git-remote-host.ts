@@ -1,7 +1,7 @@
 import { GITHUB_HOST } from "../project/git-remote-url.ts";
 
 const GITLAB_HOST = "gitlab.com";
-/** Git takes a text with a slash before the colon for a path. */
+/** Git treats an address with a slash before the colon as a path. */
 const SCP_ADDRESS = /^([^/@:]+)@([^/:]+):(.+)$/s;
 
 export interface GitRemoteHost {
@@ -11,14 +11,14 @@ export interface GitRemoteHost {
   sshRemoteUrl: string | null;
 }
 
-/** What a repository's origin says about its Git host. Nothing when git or ssh could take a part of it for an option. */
+/** Reads the Git host from an origin. Returns only nulls if git or ssh could mistake a part of it for an option. */
 export function parseGitRemoteHost(origin: string | null): GitRemoteHost {
   const [, user = "", scpHost] = SCP_ADDRESS.exec(origin ?? "") ?? [];
   if (origin && scpHost) return describeHost(user, scpHost, origin);
   const url = URL.parse(origin ?? "");
   if (!origin || !url || !["http:", "https:", "ssh:"].includes(url.protocol)) return describeHost("", "", null);
   if (url.protocol === "ssh:") return describeHost(url.username, url.hostname, origin);
-  // Git servers overlook a slash at the end of a web address, but not in the name of a repository.
+  // Git servers ignore a slash at the end of an http URL, but not at the end of an SSH address.
   const path = url.pathname
     .split("/")
     .filter(Boolean)
@@ -34,7 +34,7 @@ function describeHost(user: string, writtenHost: string, sshRemoteUrl: string | 
   return { host, hostKind, sshRemoteUrl: sshRemoteUrl || null };
 }
 
-/** Programs take a text that begins with a dash for an option, and one with blanks for several. Git decodes URLs first. */
+/** A leading dash would start an option, and a space another argument. Git decodes URLs, so encoded ones count, too. */
 function isUnsafe(part: string): boolean {
   return /^(?:-|%2d)|\s|%(?:[01]|20|7f)/i.test(part);
 }

@@ -22,10 +22,10 @@ export interface PreparedGitSigningProfile {
   signingKey: string;
   publicKeyFingerprint: string;
   publicKeyBlock: string;
-  /** Of the archive's members. */
+  /** The paths of the key's files in the archive. */
   archivePaths: string[];
   remoteSigningKeyPath: string | null;
-  /** Only for OpenPGP. */
+  /** Whether the copied key needs a passphrase. Only set for OpenPGP. */
   copyPassphraseProtected?: boolean;
 }
 
@@ -35,7 +35,7 @@ interface PrepareOptions extends Omit<SigningContext, "projectLayout"> {
   profile: GitSigningProfile;
 }
 
-/** Copies the key of a profile into the folder that becomes the archive. */
+/** Copies a profile's key, or a generated one in the mode "create", into the folder that becomes the archive. */
 export function prepareSigningProfile(options: PrepareOptions): Promise<PreparedGitSigningProfile> {
   return options.profile.format === "openpgp" ? prepareOpenPgpProfile(options) : prepareSshProfile(options);
 }
@@ -53,7 +53,7 @@ async function prepareOpenPgpProfile({
   const place = { archivePaths: [archivePath], remoteSigningKeyPath: null };
   if (mode === "create") {
     const key = await ensureGitSigningOpenPgpKey({ ...context, userName, userEmail });
-    // Another project may be adding an identity to the key.
+    // Waits for its turn: another project may be adding an identity to the key.
     await takeGpgHomeTurn(key.gpgHome, () => copyGpgHome(key.gpgHome, target));
     return {
       ...prepared,

@@ -16,7 +16,7 @@ test.each([
   ["https://mira:token@gitlab.com:8443/mira/shop.git", "gitlab.com", "gitlab", "git@gitlab.com:mira/shop.git"],
   ["http://git.example/shop/", "git.example", "generic", "git@git.example:shop.git"],
   ["https://git.example/", "git.example", "generic", null],
-])("the host of %s", (origin, host, hostKind, sshRemoteUrl) => {
+])("reads the Git host and the SSH address from %s", (origin, host, hostKind, sshRemoteUrl) => {
   expect(parseGitRemoteHost(origin)).toEqual({ host, hostKind, sshRemoteUrl });
 });
 
@@ -32,7 +32,7 @@ test.each([
   "ssh://-oProxyCommand=evil/shop",
   "ssh://%2DoProxyCommand=evil@git.example/shop",
   "ssh://git.example%0AProxyCommand%20evil/shop",
-])("no host: %j", (origin) => {
+])("finds no safe Git host in %j", (origin) => {
   expect(parseGitRemoteHost(origin)).toEqual({ host: null, hostKind: null, sshRemoteUrl: null });
 });
 

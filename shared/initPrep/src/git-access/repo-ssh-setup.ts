@@ -6,7 +6,7 @@ export interface RepoSshSetup extends GitRemoteHost {
   status: "enabled" | "skipped";
   /** Whether the machine is to use the SSH address in place of an http or https origin. */
   convertHttpsOriginToSsh: boolean;
-  /** Only in a project's setup. */
+  /** The repositories to reach by SSH. Only in a project's setup. */
   targets?: RepoSshTarget[];
   localVerificationStatus: "failed" | "not_required" | "pending" | "verified";
   publicKeyPath: string | null;
@@ -69,7 +69,7 @@ function findTarget(repo: DesktopProjectLayoutRepo, setup: RepoSshSetup): RepoSs
   return target.sshRemoteUrl && target.host === setup.host ? target : undefined;
 }
 
-/** What the repository's origin says, with the person's wish for another address where that makes sense. */
+/** `convertHttpsOriginToSsh` is set only if the person wants that, and the origin is an http or https URL. */
 export function describeRepoSshTarget(
   { relPath, origin }: Pick<DesktopProjectLayoutRepo, "origin" | "relPath">,
   convertsHttps: boolean,

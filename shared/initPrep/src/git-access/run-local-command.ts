@@ -8,7 +8,7 @@ export interface LocalCommandResult extends ProgramResult {
   exitCode: number;
 }
 
-/** Runs a program as the user's shell would, and gives what it wrote however it ended. `env` is laid over the client's own. */
+/** Runs a program and returns its exit code and output, even if it fails. `env` overrides the client's variables. */
 export async function runLocalCommand(
   cwd: string,
   command: string,

@@ -3,7 +3,7 @@ import type { DesktopProjectLayout } from "../project/project-layout.ts";
 
 /** Whose keys sign, and for which project. */
 export interface SigningContext extends GitKeyPlace {
-  /** Laid over the client's own variables. */
+  /** Variables that override the client's own. */
   env?: NodeJS.ProcessEnv;
   projectLayout: Pick<DesktopProjectLayout, "projectRoot" | "repos">;
 }

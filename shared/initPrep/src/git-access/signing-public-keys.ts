@@ -30,7 +30,7 @@ export async function buildSigningPublicKeys({
   for (const [index, profile] of plan.profiles.entries()) {
     const { format } = profile;
     const { fingerprint } = signingKeys[index]!;
-    // With each profile the account's key has gained an identity. A host takes it only once.
+    // Each profile adds an identity to the account's key. A host accepts the key only once, so take its last version.
     const { publicKey } = signingKeys.findLast((key) => key.fingerprint === fingerprint)!;
     const hosts = listHosts(profile, plan, context.projectLayout);
     for (const host of hosts.length > 0 ? hosts : [null]) {

@@ -22,7 +22,7 @@ export function getSshSigningCopyAvailability({
     : describeAvailableCopy(facts);
 }
 
-/** Null for a text that is no private key. */
+/** Whether the private key has a passphrase. Null if the text isn't a private key. */
 export function getPrivateKeyProtection(privateText: string): boolean | null {
   const body = /-----BEGIN OPENSSH PRIVATE KEY-----([A-Za-z0-9+/=\s]+)-----END OPENSSH PRIVATE KEY-----/.exec(
     privateText,

@@ -52,6 +52,6 @@ test.each([
   ["-----BEGIN EC PRIVATE KEY-----\nMHc=", false],
   ["-----BEGIN OPENSSH PRIVATE KEY-----\nMHc=\n-----END OPENSSH PRIVATE KEY-----", null],
   ["PuTTY-User-Key-File-3: ssh-ed25519", null],
-])("a private key of another form: %j", (text, expected) => {
+])("tells whether a private key has a passphrase: %j", (text, expected) => {
   expect(getPrivateKeyProtection(text)).toBe(expected);
 });

@@ -16,7 +16,7 @@ export interface SshSigningKey extends SshPublicKey {
 
 export type SshSigningKeyProblem = "invalid_ssh_signing_key" | "missing_ssh_signing_key_file";
 
-/** What git would sign with: the setting holds a public key, or the path of either half of a key pair. */
+/** Finds the key with which git would sign. `signingKey` is a public key, or the path of a public or private key. */
 export async function inspectSshSigningKey({
   signingKey,
   homeDir,
@@ -52,7 +52,7 @@ export async function inspectSshSigningKey({
   });
 }
 
-/** The trimmed text of a key file; null when there is none. Settings can also name a pipe, which never ends. */
+/** Returns a key file's trimmed text. Null if it is missing, too large, or no regular file: a pipe might never end. */
 export async function readKeyFile(path: string): Promise<string | null> {
   try {
     const info = await stat(path);

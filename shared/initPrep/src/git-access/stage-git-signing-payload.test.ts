@@ -37,7 +37,7 @@ function listModes(folder: string): Record<string, string> {
   return Object.fromEntries(paths.map((path) => [path, (statSync(join(folder, path)).mode & 0o777).toString(8)]));
 }
 
-test.each(["create", "copy"] as const)("a machine signs with what was staged: %s", async (mode) => {
+test.each(["create", "copy"] as const)("a machine can sign commits with the staged keys: %s", async (mode) => {
   const project = createSigningProject();
   const { homeDir } = project;
   project.addOpenPgpKey("Mira <mira@example.com>");
@@ -57,7 +57,7 @@ test.each(["create", "copy"] as const)("a machine signs with what was staged: %s
     "git-access/git-signing.tgz": "600",
   });
 
-  // Nothing of this computer's keys is there any more.
+  // Without this computer's keys, only the staged ones can sign.
   rmSync(join(homeDir, ".ssh"), { recursive: true });
   project.run("gpgconf", "--kill", "gpg-agent");
   const machine = join(homeDir, "m");
@@ -91,7 +91,7 @@ test.each(["create", "copy"] as const)("a machine signs with what was staged: %s
   git(verifierEnv, "b", "-c", `gpg.ssh.allowedSignersFile=${signers}`, "verify-commit", "HEAD");
 });
 
-test("only what belongs to the keys leaves a GnuPG home", async () => {
+test("copies a GnuPG home without locks, sockets, links and temporary files", async () => {
   const project = createSigningProject();
   const { env, homeDir } = project;
   project.addOpenPgpKey("Mira <mira@example.com>");

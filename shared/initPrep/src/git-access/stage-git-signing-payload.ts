@@ -20,7 +20,7 @@ export interface GitSigningPayloadManifest {
 
 type AccountContext = Omit<SigningContext, "projectLayout">;
 
-/** Puts the chosen keys into the folder from which the bundle is made, and gives the decision that says where. */
+/** Puts the chosen keys into the staging folder, and returns the decision with their paths. */
 export async function stageDesktopGitSigningPayload({
   gitSigningSetup,
   stagingRoot,
@@ -74,11 +74,11 @@ export async function prepareGitSigningPayload({
     await writePrivateFile(manifestPath, text);
 
     const archivePath = join(outputDir, "git-signing.tgz");
-    // Tar keeps the mode of a file that is there.
+    // Created first, since tar keeps the permissions of an existing file.
     await writePrivateFile(archivePath, "");
     await runCommand("tar", ["-czf", archivePath, "-C", packingRoot, "."], {
       cwd: packingRoot,
-      // On macOS, tar would add files with extended attributes.
+      // Keeps tar on macOS from adding a `._` file for each file with extended attributes.
       env: { ...process.env, ...context.env, COPYFILE_DISABLE: "1" },
       timeoutMs: TAR_TIMEOUT_MS,
     });

@@ -8,7 +8,7 @@ import type { RepoSshSetup } from "./repo-ssh-setup.ts";
 
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024;
 
-/** Fails unless the Git hosts accept the account's key. Nothing else that the person has set up can help or hinder. */
+/** Throws unless the Git hosts accept the account's key. Ignores the person's own Git and SSH settings and keys. */
 export async function verifyRepoSshAccess({
   env,
   key: { privateKeyPath },
@@ -20,12 +20,12 @@ export async function verifyRepoSshAccess({
   key: GitRemoteSshKeyPair;
   place: GitKeyPlace;
   repoSshSetup: RepoSshSetup;
-  /** For each host. */
+  /** The time limit for each host. */
   timeoutMs: number;
 }): Promise<void> {
   const folder = dirname(privateKeyPath);
   const verify = async (target: { host: string | null; sshRemoteUrl: string | null }, timeoutMessage: string) => {
-    // After "--", git takes no address for an option.
+    // The "--" keeps git from mistaking an address for an option.
     await runGit(folder, ["ls-remote", "--", target.sshRemoteUrl ?? "", "HEAD"], {
       env: isolate(env, privateKeyPath),
       maxBuffer: MAX_ANSWER_BYTES,
@@ -48,9 +48,9 @@ function isolate(env: NodeJS.ProcessEnv, privateKeyPath: string): NodeJS.Process
   const ssh = [
     `ssh -F '/dev/null' -i '${privateKeyPath.replaceAll("'", "'\\''")}'`,
     "-o IdentitiesOnly=yes -o StrictHostKeyChecking=accept-new",
-    // With a password, a host would let the person in, and later refuse the machine.
+    // Prevents password prompts: a host might accept the person's password, and later refuse the machine.
     "-o BatchMode=yes",
-    // For when this process is killed meanwhile.
+    // Ends the attempt even if this process is killed meanwhile.
     "-o ConnectTimeout=60",
   ];
   return {

@@ -6,7 +6,7 @@ import { adaptDrivers } from "./adapt-drivers.ts";
 
 const STRIP = "my tools/strip.py";
 
-test("drivers travel unless only this computer has their program, which a machine may lack in any case", async () => {
+test("git's drivers travel unless their program is only on this computer, and most become optional", async () => {
   const { git, root, write } = createTestProject();
   write({
     [STRIP]: "",
@@ -38,7 +38,7 @@ test("drivers travel unless only this computer has their program, which a machin
   for (const [index, command] of [...stay, ...travel].entries())
     set("config", { [`filter.My v${index}.0.clean`]: command, [`filter.My v${index}.0.required`]: "true" });
   set("config", { "filter.lfs.process": "git-lfs filter-process", "filter.lfs.required": "true" });
-  // Git would fail at each merge by the name alone.
+  // The driver's name has to go with its command: with the name alone, git would fail at each merge.
   set("config", { "merge.notes.name": "Notes", "diff.renames": "true", "diff.git-crypt.textconv": "git-crypt diff" });
   set("config.worktree", { "merge.notes.driver": "/opt/notes/merge", "diff.word.textconv": "pandoc" });
   set("config", { "include.path": "team" });

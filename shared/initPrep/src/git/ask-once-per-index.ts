@@ -11,8 +11,8 @@ interface Known {
 const known = new Map<string, Known>();
 
 /**
- * For what a repository's index alone decides: several steps want to know it at the same time, and git takes a start for each.
- * `question` names what `ask` finds out. A worker begins with the answers of whoever starts it.
+ * Caches answers that depend on a repository's index alone: several steps need them at the same time, and each would
+ * start git. `question` names what `ask` finds out. A worker begins with the answers of the thread that starts it.
  */
 export async function askOncePerIndex<Answer>(
   repoRoot: string,
@@ -21,11 +21,11 @@ export async function askOncePerIndex<Answer>(
 ): Promise<Answer> {
   const index = join(locateGitDir(repoRoot).gitDir, "index");
   const info = statSync(index, { bigint: true, throwIfNoEntry: false });
-  // Git writes a new file for each change.
+  // Git replaces the index file with each change, so these values change, too.
   const state = [info?.ino, info?.ctimeNs, info?.size].join(" ");
   const key = `${question} ${index}`;
   const former = known.get(key) ?? (getEnvironmentData(key) as Known | undefined);
-  // Whoever asked first may have been stopped.
+  // If the work that asked first was stopped, this asks again.
   const answering = former?.state === state ? Promise.resolve(former.answer as Answer).catch(ask) : ask();
   known.set(key, { state, answer: answering });
   const answer = await answering;

@@ -1,6 +1,7 @@
 /**
- * Git never puts such a path into an index, but believes one that came with a folder from elsewhere: any of the person's
- * files would pass for a changed one of the project, and the repository for a submodule of its own, without an end.
+ * Refuses a path that leads out of the repository, or back to its root. Git never writes such a path into an index, but
+ * accepts it in an index that came with a folder from elsewhere. Any of the person's files could then travel as a
+ * changed file of the project, and the repository could count as its own submodule, in an endless loop.
  */
 export function assertInRepository(path: string): void {
   if (!/^\/|(?:^|\/)\.\.?(?:\/|$)/.test(path)) return;

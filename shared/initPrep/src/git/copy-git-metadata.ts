@@ -14,15 +14,15 @@ import { ignoreExit, runGit } from "./run-command.ts";
 import { isTravellingReference } from "./travelling-references.ts";
 
 const ENTRIES = ["config", "config.worktree", "packed-refs", "info", "logs", "hooks"];
-/** Without their commits, git takes them for damaged. */
+/** Files that name commits. If those commits are missing, git treats the files as damaged. */
 const NAMES_OF_COMMITS = ["packed-refs", "logs"];
 
-/** Exit code of `git config`. */
+/** The exit code of `git config` if the setting is missing. */
 const NOT_FOUND = 1;
 
 /**
- * Copies what the machine needs of a repository's git directory besides the commits. Gives the paths of the submodules whose
- * stashes hold what may not travel.
+ * Copies what the machine needs of a repository's git directory besides the commits. Returns the paths of the
+ * submodules whose stashes stay here, as they contain files that mustn't travel.
  */
 export async function copyRepositoryGitMetadata({
   leftOut = null,
@@ -33,7 +33,7 @@ export async function copyRepositoryGitMetadata({
   leftOut?: LeftOut;
   metadataRoot: string;
   repoRoot: string;
-  /** Those that travel. Null where no commits do. */
+  /** The stashes that travel. Null if no commits travel. */
   stashes?: readonly string[] | null;
 }): Promise<string[]> {
   await mkdir(metadataRoot, { recursive: true, mode: 0o700 });
@@ -54,7 +54,7 @@ export async function copyRepositoryGitMetadata({
   return packSubmodules({ gitDirCopy: metadataRoot, leftOut, modulesRoot, repoRoot, stashes: stashes ?? [] });
 }
 
-/** The history names only the newest stash. The others are in this log, which a table of references has in it. */
+/** Writes the reflog that lists the stashes, since a repository with a reftable has no such file to copy. */
 async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> {
   const query = ["stash", "list", "--no-show-signature", "--date=raw", "--format=%H%x09%gn <%ge>%x09%gD%x09%gs"];
   const stashes = (await readGit(repoRoot, query))?.split("\n").reverse() ?? [];
@@ -66,15 +66,16 @@ async function writeStashLog(repoRoot: string, logsRoot: string): Promise<void> 
     former = commit;
     return line;
   });
-  // A link may stand there.
+  // `logs` may have been copied as a symlink.
   await rm(logsRoot, { recursive: true, force: true });
   await mkdir(resolve(logsRoot, "refs"), { recursive: true, mode: 0o700 });
   if (lines.length > 0) await writeFile(resolve(logsRoot, "refs/stash"), lines.join(""), { mode: 0o600 });
 }
 
 /**
- * Whether hooks lie in the git directory, or where the person's own settings say. Those in the working folder travel with its other
- * files, and a folder elsewhere that the repository itself names may hold anything of the person's.
+ * Hooks travel from the git directory, or from the folder that the person's own settings name. Those in the working
+ * folder travel with its other files. A folder elsewhere that the repository's settings name stays here: it may hold
+ * any of the person's files.
  */
 async function doHooksTravel(repoRoot: string, hooksPath: string): Promise<boolean> {
   const { commonDir } = locateGitDir(repoRoot);

@@ -1,6 +1,6 @@
 import { lstatSync, type Stats } from "node:fs";
 
-/** What lies at a path, be it a link. Nothing does below a folder that has become a file. */
+/** What lies at a path, without following a link. Undefined also where a folder on the way has become a file. */
 export function findEntry(path: string): Stats | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false });

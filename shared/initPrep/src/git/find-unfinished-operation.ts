@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { findEntry } from "./find-entry.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 
-/** What git leaves in its directory meanwhile. A rebase also has the traces of others. */
+/** Files in git's directory that show an unfinished operation. Rebases come first: they can also create the others. */
 const TRACES = [
   ["rebase-merge", "rebase"],
   ["rebase-apply/applying", "am"],

@@ -26,7 +26,7 @@ test("only names that are safe in a script count as branches", () => {
   expect(() => buildRecommendedForkStartupScript("a;b")).toThrow("Forgebay startup branch is invalid.");
 });
 
-test("the recommended script", () => {
+test("builds the recommended start-up script for a branch", () => {
   expect(buildRecommendedForkStartupScript("main")).toBe(`# Get latest from remote
 git fetch origin
 

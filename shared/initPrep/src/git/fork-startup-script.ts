@@ -1,11 +1,11 @@
-/** Null when the name isn't safe to stand unquoted in a script. */
+/** Trims a branch name. Returns null if the name isn't safe to stand unquoted in a script. */
 export function normalizeForkStartupBranchName(branch: string | null | undefined): string | null {
   const name = branch?.trim() ?? "";
   const isSafe = /^[a-z0-9][\w./-]*$/i.test(name) && !/\.\.|\/\/|[./]$|\.lock$/.test(name);
   return isSafe ? name : null;
 }
 
-/** Brings a checkout to the remote state of the branch. */
+/** Builds a script that brings a checkout to the remote state of the branch. */
 export function buildRecommendedForkStartupScript(branch: string): string {
   const name = normalizeForkStartupBranchName(branch);
   if (!name) throw new Error("Forgebay startup branch is invalid.");

@@ -7,12 +7,12 @@ import { copyGitEntry } from "./copy-git-entry.ts";
 import { copyRepositoryGitMetadata } from "./copy-git-metadata.ts";
 import { captureShallowBoundary } from "./shallow-history.ts";
 
-test("a linked worktree's metadata is copied, free of this computer's places", async () => {
+test("a linked worktree's metadata is copied without what applies only to this computer", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("main");
   git("main", "worktree", "add", "--quiet", "../tree");
   git("main", "config", "extensions.worktreeConfig", "true");
-  // As git writes it for a disk to which "A" and "a" are one.
+  // Git sets this on a disk that ignores case.
   git("main", "config", "core.ignorecase", "true");
   git("main", "config", "remote.origin.url", "https://mira:token@git.example/shop.git");
   git("tree", "config", "--worktree", "core.worktree", join(root, "tree"));
@@ -43,8 +43,8 @@ test("a linked worktree's metadata is copied, free of this computer's places", a
   expect(readFileSync(join(root, "main/.git/config"), "utf8")).toBe(original);
 });
 
-test("every stash is listed in the form that all machines know", async () => {
-  // Versions of git that know tables of references make one.
+test("every stash is listed in a log file, even if the repository has a reftable", async () => {
+  // Has git make a reftable, if this version knows them.
   vi.stubEnv("GIT_DEFAULT_REF_FORMAT", "reftable");
   onTestFinished(() => void vi.unstubAllEnvs());
   const { root, createRepo, git, write } = createTestProject();
@@ -67,7 +67,7 @@ test("every stash is listed in the form that all machines know", async () => {
   expect(readFileSync(join(root, "payload/config"), "utf8")).not.toContain("reftable");
 });
 
-test("hooks come from where the repository keeps them, not from where it points to", async () => {
+test("hooks are copied from the git directory, not from another folder that the repository names", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("repo", { ".hooks/pre-push": "" });
   write({ "keys/id": "secret" });
@@ -79,12 +79,12 @@ test("hooks come from where the repository keeps them, not from where it points 
   };
   write({ "repo/.git/own/pre-push": "" });
   expect(await copyHooks(".git/own")).toEqual(["pre-push"]);
-  // With the other files there, as far as those travel.
+  // Hooks in the working folder travel with the repository's other files.
   expect(await copyHooks(".hooks")).toBe(false);
   expect(await copyHooks("../keys")).toBe(false);
 });
 
-test("no submodule's git directory is written to where a link leads", async () => {
+test("no submodule's git directory is written through a link", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("repo", { ".gitmodules": '[submodule "a/hooks"]\n\tpath = sub\n' });
   createRepo("repo/sub");
@@ -98,7 +98,8 @@ test("no submodule's git directory is written to where a link leads", async () =
   symlinkSync(join(root, "home"), modules);
   await copy("bad");
   rmSync(modules);
-  // A former submodule of that name, and one in whose hooks it lies.
+  // First, a former submodule with the same name. Then one named "a", whose folder "hooks" lies where the git directory
+  // of "a/hooks" belongs.
   for (const [name, settings] of [
     ["a/hooks", "config"],
     ["a", "hooks/config"],
@@ -114,7 +115,7 @@ test("no submodule's git directory is written to where a link leads", async () =
   expect(readFileSync(join(root, "home/.profile"), "utf8")).toBe("");
 });
 
-test("no submodule's name leads out of the copy", async () => {
+test("a submodule's name can't make the copy write outside its folder", async () => {
   const { root, createRepo, git } = createTestProject();
   createRepo("repo", { ".gitmodules": '[submodule "../../x"]\n\tpath = sub\n' });
   createRepo("repo/sub");
@@ -133,7 +134,7 @@ test("a link among the submodules' git directories brings no other repository al
   expect(existsSync(join(root, "payload/modules"))).toBe(false);
 });
 
-test("a branch's log that git deletes meanwhile holds up nobody", async () => {
+test("a branch's log that git deletes meanwhile is left out without an error", async () => {
   const { root } = createTestProject();
   await copyGitEntry(join(root, "logs/refs/heads/done"), join(root, "copy"));
   expect(readdirSync(root)).toEqual([]);

@@ -7,27 +7,27 @@ import { createInterface } from "node:readline";
 import { isOwnFolder } from "@orvane/forgebay-core/own-folder";
 import { withAbsolutePath } from "@orvane/forgebay-core/start-program";
 
-/** What a shell answers where a program or its folder is missing. */
+/** The shell's exit code if a program or its folder is missing. */
 export const NOT_STARTED = 127;
 
-/** A small shell that stays. What it is to run must come quoted. */
+/** A small shell that keeps running, and starts programs. Callers have to quote the commands. */
 export interface GitShell {
-  /** The variables with which it began. */
+  /** The environment with which the shell was started. */
   env: NodeJS.ProcessEnv;
-  /** Holds the files of what runs. */
+  /** Holds the input and output files of the programs. */
   folder: string;
-  /** `id` is this run's alone. */
+  /** `id` must be unique. */
   start(id: number, command: string, options: { files: string; ownGroup: boolean }): ShellRun;
-  /** What runs still comes to its end. */
+  /** Ends the shell, which first waits for the programs that still run. */
   leave(): void;
 }
 
 export interface ShellRun {
-  /** Once there is something to signal, or never. */
+  /** Resolves once the program can get signals. Never resolves if it isn't started. */
   begun: Promise<void>;
   /** Gives the exit code. */
   ended: Promise<number>;
-  /** Also reaches what a group has left behind. */
+  /** With `ownGroup`, also reaches processes that the program has left running. */
   signal(name: NodeJS.Signals): void;
 }
 
@@ -40,8 +40,8 @@ interface Listener {
 let shell: GitShell | undefined;
 
 export function useGitShell(): GitShell {
-  // The system clears away what lies among its temporary files for days. Whoever makes the folder anew could lead git's
-  // answers elsewhere.
+  // The system deletes temporary files after some days. Another user could then create the folder again, and redirect
+  // git's output.
   if (shell && !isOwnFolder(shell.folder)) shell.leave();
   shell ??= openShell();
   return shell;
@@ -68,7 +68,7 @@ function openShell(): GitShell {
     for (const { end } of running.values()) end(NOT_STARTED);
   };
   child.on("error", close).on("exit", leave).on("close", close).unref();
-  // With too many files open there are no pipes.
+  // If too many files are open, there are no pipes.
   if (child.stdin) {
     createInterface({ input: child.stdout }).on("line", (line) => {
       const [id, event, value] = line.split(" ");
@@ -76,10 +76,10 @@ function openShell(): GitShell {
       if (event === "pid") run?.begin(Number(value));
       else if (event === "end") run?.end(Number(value));
     });
-    // It ends with this process, and doesn't hold up its end.
+    // The shell ends with this process, and doesn't keep it running.
     for (const stream of [child.stdin, child.stdout]) (stream.on("error", () => {}) as Socket).unref();
   }
-  // However this process ends, it leaves nothing behind. Ctrl+C reaches both of them.
+  // The shell deletes the folder however this process ends. So it ignores Ctrl+C, which the terminal sends to both.
   write(`trap 'wait; [ ! -O "$1" ] || rm -rf "$1"' EXIT; trap : HUP INT\n`);
   const opened: GitShell = { env, folder, leave, start };
   return opened;
@@ -89,12 +89,12 @@ function openShell(): GitShell {
     const ended = Promise.withResolvers<number>();
     let target = 0;
     const signal = (name: NodeJS.Signals) => {
-      // Another program may get the number of one that has ended.
+      // Once the program has ended, another process may have its id.
       if (target === 0 || !(ownGroup || running.has(id))) return;
       try {
         process.kill(target, name);
       } catch {
-        // It has ended.
+        // The program has ended.
       }
     };
     running.set(id, {
@@ -108,8 +108,8 @@ function openShell(): GitShell {
       },
       signal,
     });
-    // There may be no room for one more process: then the first trap tells. `jobs` lets go of those that have ended: small
-    // shells keep them until somebody asks.
+    // If the system has no room for one more process, the first trap reports the end. `jobs` makes the shell forget
+    // processes that have ended: some shells keep them in their list of jobs until they have shown it.
     write(`{
       trap "echo ${id} end ${NOT_STARTED}" EXIT
       (${command} || exit ${NOT_STARTED}) ${files} &

@@ -20,17 +20,17 @@ import { buildProgramOverrides } from "./override-repository-programs.ts";
 import { readIndexFacts } from "./read-index-facts.ts";
 import { summarizeGitNullSeparatedPaths } from "./stream-git-paths.ts";
 
-/** End every index. */
+/** The length of the checksum at the end of every index. */
 const CHECKSUM_BYTES = 20;
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Gives files another time, so that git has to look into them. */
+/** Changes the files' modification time, so that git has to read them. */
 function touch({ root }: TestProject, seconds: number) {
   for (const path of ["repo/file.txt", "repo/sub/lib.txt"]) utimesSync(join(root, path), seconds, seconds);
 }
 
-/** A repository with a submodule, both of which name programs in every way that a look at them could start. */
+/** A repository and its submodule, which both name programs in every way by which an inspection could start them. */
 function createHostileRepo() {
   const project = createTestProject();
   const traces = join(project.root, "traces");
@@ -61,7 +61,7 @@ function createHostileRepo() {
   return { project, repoRoot: join(project.root, "repo"), readTraces: () => readdirSync(traces) };
 }
 
-test("looking at a repository writes nothing and runs nothing that it or its submodules name", async () => {
+test("inspecting a repository writes nothing, and runs no program that it or its submodules name", async () => {
   const { project, repoRoot, readTraces } = createHostileRepo();
   project.write({ "repo/sub/lib.txt": "2\n", "repo/new.txt": "" });
   const indexes = ["repo/.git/index", "repo/.git/modules/sub/index"].map((path) => join(project.root, path));
@@ -77,15 +77,15 @@ test("looking at a repository writes nothing and runs nothing that it or its sub
   expect(readTraces()).toEqual([]);
   expect(readIndexes()).toEqual(before);
 
-  // The fixture does what it is made for.
+  // Without this protection, git does run the programs.
   touch(project, 2);
   project.git("repo", "diff", "--name-only");
   expect(readTraces()).toEqual(expect.arrayContaining(["repo-clean", "repo-hook", "repo-sub-clean"]));
 });
 
-test("a hostile index hides no submodule", async () => {
+test("no program of a submodule runs, even if a hostile index hides the submodule", async () => {
   const { project, repoRoot, readTraces } = createHostileRepo();
-  // Git hands on to submodules what is turned off in the repository.
+  // Removes the repository's own filter: inspection would turn it off, and with it the submodule's of the same name.
   project.git("repo", "config", "--unset", "include.path");
   const path = join(repoRoot, ".git/index");
   const index = readFileSync(path).subarray(0, -CHECKSUM_BYTES);
@@ -95,7 +95,7 @@ test("a hostile index hides no submodule", async () => {
   expect(readTraces()).toEqual([]);
 });
 
-test("no repository is a submodule of its own", async () => {
+test("refuses an index that names the repository as its own submodule", async () => {
   const { createRepo, git, root } = createTestProject();
   createRepo("repo");
   createRepo("repo/sub");
@@ -107,10 +107,10 @@ test("no repository is a submodule of its own", async () => {
   await expect(readIndexFacts(join(root, "repo"))).rejects.toThrow('names "./."');
 });
 
-/** Each gives the settings that name a program, and the name of the filter. */
+/** Each hides a filter from inspection. Returns the settings file that will define it, and the filter's name. */
 const HIDING_PLACES: Record<string, (project: TestProject) => [config: string, filter: string]> = {
   "a name that isn't Unicode"({ root, write }) {
-    // As long as before, so that git has to read it.
+    // Has the same length as before, so that git has to read the file.
     write({ "repo/README.md": "Howdy\n" });
     writeFileSync(join(root, "repo/.gitattributes"), "* filter=\xff\n", "latin1");
     return ["repo/.git/config", "\xff"];
@@ -125,7 +125,7 @@ const HIDING_PLACES: Record<string, (project: TestProject) => [config: string, f
     write({ "repo/sub/.git": "gitdir: link/../modules/sub\n", "repo/sub/modules/sub/config": "" });
     return ["repo/.git/modules/sub/config", "evil"];
   },
-  "a submodule beside the folder of the one that has it"({ git }) {
+  "a submodule outside its parent's folder"({ git }) {
     const commit = git("library", "rev-parse", "HEAD").trim();
     git("repo/sub", "update-index", "--add", "--cacheinfo", `160000,${commit},library`);
     git("repo/sub", "config", "core.worktree", "../../../..");
@@ -141,25 +141,25 @@ const HIDING_PLACES: Record<string, (project: TestProject) => [config: string, f
   }),
 };
 
-test.each(Object.entries(HIDING_PLACES))("%s hides no program", async (_place, hide) => {
+test.each(Object.entries(HIDING_PLACES))("doesn't run a filter that is hidden by %s", async (_place, hide) => {
   const project = createTestProject();
   const { createRepo, git, root } = project;
   createRepo("library", { ".gitattributes": "* filter=evil\n" });
   createRepo("repo");
   git("repo", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", "../library", "sub");
-  // Git has to look into them.
+  // Makes git read the files again.
   for (const folder of ["library", "repo/sub"]) utimesSync(join(root, folder, ".gitattributes"), 1, 1);
   const [config, filter] = hide(project);
   const program = `touch '${root}/trace'; cat`;
   appendFileSync(join(root, config), `[filter "${filter}"]\n\tclean = "${program}"\n`, "latin1");
-  // To refuse is as good.
+  // Inspection may also refuse such a repository.
   await inspectGit(join(root, "repo"), ["status", "--porcelain"]).catch(() => {});
   expect(existsSync(join(root, "trace"))).toBe(false);
   git("repo", "status");
   expect(existsSync(join(root, "trace"))).toBe(true);
 });
 
-test("a program of the repository's isn't taken for git, where people look for programs in every folder", async () => {
+test("a repository's own program named git isn't run, even if PATH has a relative folder", async () => {
   const project = createTestProject();
   project.createRepo("repo", { "bin/git": `#!/bin/sh\ntouch '${project.root}/trace'\n` });
   chmodSync(join(project.root, "repo/bin/git"), 0o755);
@@ -168,7 +168,7 @@ test("a program of the repository's isn't taken for git, where people look for p
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 
-test("a partial clone isn't completed by the program that it names", async () => {
+test("looking into a partial clone doesn't run the program that it names for fetching", async () => {
   const project = createTestProject();
   project.createRepo("source", { "folder/file.txt": "1\n" });
   project.git("source", "config", "uploadpack.allowFilter", "true");
@@ -176,14 +176,14 @@ test("a partial clone isn't completed by the program that it names", async () =>
   project.git("repo", "config", "remote.origin.uploadpack", `touch '${project.root}/trace'; git-upload-pack`);
   const look = inspectGit(join(project.root, "repo"), ["rev-list", "--objects", "HEAD"]);
   await expect(look).rejects.toThrow();
-  // Its index leaves out what only the missing folder knows.
+  // With a sparse index, git has to read the missing folder.
   project.git("source", "sparse-checkout", "set", "--cone", "--sparse-index", "other");
   copyFileSync(join(project.root, "source/.git/index"), join(project.root, "repo/.git/index"));
   await inspectGit(join(project.root, "repo"), ["diff", "--name-only"]);
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 
-test("the person's own filters stay on, also under a name that the repository takes", async () => {
+test("the person's own filters stay on, even if the repository defines one with the same name", async () => {
   const project = createTestProject();
   project.write({ settings: '[filter "case"]\n\tclean = tr A-Z a-z\n' });
   vi.stubEnv("GIT_CONFIG_GLOBAL", join(project.root, "settings"));
@@ -195,7 +195,7 @@ test("the person's own filters stay on, also under a name that the repository ta
   expect(existsSync(join(project.root, "trace"))).toBe(false);
 });
 
-test("the plain text of files that git has encrypted is no change", async () => {
+test("the plain text of files that git has encrypted doesn't count as a change", async () => {
   const project = createTestProject();
   const { createRepo, git, root, write } = project;
   createRepo("repo", { ".gitattributes": "*.key filter=git-crypt\n", "a.txt": "" });
@@ -210,7 +210,7 @@ test("the plain text of files that git has encrypted is no change", async () => 
   expect(diff).not.toContain("secret");
 });
 
-test("a file that changed in the moment in which git noted it counts as changed", async () => {
+test("a file that changed at the moment when git wrote its index counts as changed", async () => {
   const project = createTestProject();
   project.createRepo("repo");
   project.git("repo", "config", "core.trustctime", "false");
@@ -224,14 +224,14 @@ test("a file that changed in the moment in which git noted it counts as changed"
   expect(await inspectGit(join(project.root, "repo"), ["diff", "--name-only"])).toBe("file.txt");
 });
 
-test("settings that can't be overridden end the look", async () => {
+test("a repository with a setting that can't be overridden is refused", async () => {
   const project = createTestProject();
   project.createRepo("repo");
   appendFileSync(join(project.root, "repo/.git/config"), '[filter "a=b"]\n\tclean = evil\n');
   await expect(inspectGit(join(project.root, "repo"), ["diff", "--name-only"])).rejects.toThrow("can't be turned off");
 });
 
-test("what the settings of git's helpers and of newer versions name is turned off by its key", () => {
+test("programs in the settings of Git LFS and of newer git versions are turned off, too", () => {
   const settings = [
     ["local", "filter.plain"],
     ["local", "hook.my.tool.event\npost-index-change"],

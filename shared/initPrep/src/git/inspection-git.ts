@@ -10,7 +10,7 @@ import { gitEnvironment, INSPECTION_ENVIRONMENT, SAFE_GIT_CONFIG_OVERRIDES } fro
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024;
 
-/** Commands, with the option that they need for it, that compare no file with what git holds. */
+/** Commands that, with these options, don't compare files with what git has stored. */
 const CONTENT_FREE_COMMANDS = [
   ["check-ignore"],
   ["config"],
@@ -28,8 +28,9 @@ const CONTENT_FREE_COMMANDS = [
 ];
 
 /**
- * Looks into a folder that nobody vouches for: `run` starts git with these arguments and this environment. No program
- * that the repository itself names is started, and nothing is written. Git then knows no hooks, nor where they lie.
+ * Looks into a folder that may come from anybody: `run` has to start git with the arguments and the environment that it
+ * gets. Then git starts no program that the repository itself names, and writes nothing. It also runs no hooks, and
+ * can't tell where they lie.
  */
 export async function withInspectionGit<Result>(
   repoRoot: string,
@@ -42,12 +43,13 @@ export async function withInspectionGit<Result>(
 
   const folder = await mkdtemp(join(tmpdir(), "git-index-"));
   try {
-    // Git would keep the index locked for a while, and note in it what it found.
+    // Git gets a copy of the index: it would lock the original for a while, and write to it.
     const index = join(folder, "index");
     const { gitDir } = locateGitDir(repoRoot);
     const [overrides] = await Promise.all([overrideRepositoryPrograms(repoRoot), copyIndex(gitDir, index)]);
     const safeArgs = [...withoutHooks, ...overrides];
-    // Where it found no repository, git would go on to the folders above, of whose programs nothing is known.
+    // Without GIT_DIR, if git found no repository here, it would go on to the folders above, whose programs aren't
+    // turned off.
     const safeEnv = { ...env, GIT_DIR: gitDir, GIT_INDEX_FILE: index };
     await passOverEncryptedFiles(repoRoot, safeArgs, safeEnv);
     return await run([...safeArgs, ...args], safeEnv);
@@ -67,14 +69,14 @@ export function inspectGit(
   );
 }
 
-/** What git answers; null when it has nothing to say. */
+/** What git prints; null if it prints nothing or exits with 1. */
 export async function readGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
   return (await inspectGit(repoRoot, args).catch(ignoreExit(1))) || null;
 }
 
 /**
- * An environment for a program that runs git by itself in such a folder, which needn't be a repository. Where git can't be
- * kept from the folder's programs, it finds no repository.
+ * Builds the environment for a program that runs git by itself in a folder that may come from anybody, and needn't be a
+ * repository. If the programs that the folder names can't be turned off, git finds no repository there.
  */
 export async function buildInspectionEnvironment(folder: string, from: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
   const env = { ...gitEnvironment(from), ...INSPECTION_ENVIRONMENT };
@@ -93,8 +95,8 @@ function isContentFree(args: readonly string[]): boolean {
 }
 
 /**
- * Files that git-crypt and its like keep encrypted in git: without the program, their plain text would pass for a change, and
- * travel as one. `safeArgs` turn the program off, and `env` names an index that may be changed.
+ * Makes git ignore changes to files that git-crypt and its like encrypt. `safeArgs` turn these programs off, so git
+ * would take a file's plain text for a change, and it would travel. `env` has to name an index that may be changed.
  */
 export async function passOverEncryptedFiles(
   repoRoot: string,
@@ -112,11 +114,12 @@ export async function passOverEncryptedFiles(
 
 async function copyIndex(gitDir: string, copy: string): Promise<void> {
   const index = join(gitDir, "index");
-  // A new repository has none.
+  // A new repository has no index.
   if (!isFile(index)) return;
   const { mtimeMs } = await stat(index);
   await copyFile(index, copy);
-  // Git looks again into files that aren't older than the index: they may have changed right after it was written.
+  // The copy must not be newer than the original: git looks again into files that aren't older than the index, as they
+  // may have changed right after it was written.
   const time = new Date(Math.floor(mtimeMs) - 1);
   await utimes(copy, time, time);
 }

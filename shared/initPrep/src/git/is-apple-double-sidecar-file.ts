@@ -4,7 +4,7 @@ import { basename } from "node:path";
 /** Magic number and version. */
 const HEADER = Buffer.from([0x00, 0x05, 0x16, 0x07, 0x00, 0x02, 0x00, 0x00]);
 
-/** Whether it is one of the "._" files in which macOS keeps what a foreign file system can't. */
+/** Whether a file is one of the "._" files in which macOS keeps metadata that the file system can't hold. */
 export async function isAppleDoubleSidecarFile(path: string): Promise<boolean> {
   if (!basename(path).startsWith("._") || !(await isRegularFile(path))) return false;
   const file = await open(path);

@@ -1,7 +1,7 @@
 import { dirname, join } from "node:path";
 import { findEntry } from "./find-entry.ts";
 
-/** Whether a link stands on the way to what git has at this path. Git takes that for missing; behind the link may lie anything. */
+/** Whether a folder on the way to this path is a link. It may lead anywhere, and git treats the file as missing. */
 export function isBehindLink(repoRoot: string, path: string): boolean {
   const folder = dirname(path);
   if (folder === ".") return false;

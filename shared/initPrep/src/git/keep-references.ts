@@ -3,14 +3,14 @@ import { join, relative, sep } from "node:path";
 import { findEntry } from "./find-entry.ts";
 import { isBehindLink } from "./is-behind-link.ts";
 
-/** In "packed-refs", with the line below a tag that says what it stands for. */
+/** An entry of "packed-refs". After an annotated tag, the next line names its commit. */
 const PACKED_REFERENCE = /^\w+ (.*)\n?(?:\^.*\n?)?/gm;
 
-/** Takes all other references out of a copied git directory, with their logs, which lead to the same commits. */
+/** Deletes the references that `isKept` refuses, and their logs, which lead to the same commits. */
 export function keepReferences(gitDirCopy: string, isKept: (name: string) => boolean): void {
   for (const root of [gitDirCopy, join(gitDirCopy, "logs")]) {
     const refs = join(root, "refs");
-    // What lies behind a link isn't ours, and doesn't travel.
+    // A link leads to files outside the copy, which mustn't be deleted, and don't travel.
     if (!findEntry(refs) || isBehindLink(gitDirCopy, relative(gitDirCopy, join(refs, "heads")))) continue;
     for (const entry of readdirSync(refs, { recursive: true, withFileTypes: true })) {
       const path = join(entry.parentPath, entry.name);

@@ -4,17 +4,17 @@ import { findEntry } from "./find-entry.ts";
 
 const MAX_POINTER_BYTES = 64 * 1024;
 
-/** Where git keeps what it has of a folder's repository. Git would say the same, but takes a start for it. */
+/** Where git keeps its data of a folder's repository. Finding it here avoids starting git. */
 export interface GitDir {
-  /** Holds what belongs to this checkout alone, as its index. */
+  /** Holds what belongs to this checkout alone, such as its index. */
   gitDir: string;
   /** Holds settings and history. Differs from `gitDir` in a linked worktree. */
   commonDir: string;
 }
 
 /**
- * Fails for a folder without a repository of its own. Many steps ask for it, and waiting for each of these small looks would
- * take far longer than they do.
+ * Fails for a folder without a repository of its own. Synchronous, since many steps call it, and waiting for these
+ * small reads would take far longer than the reads themselves.
  */
 export function locateGitDir(folder: string): GitDir {
   const path = join(folder, ".git");
@@ -28,38 +28,39 @@ export function locateGitDir(folder: string): GitDir {
 
 /** Git reads these files at nearly every start. */
 const READ = ["HEAD", "index", "config", "config.worktree"];
-/** These, too, and it quotes a line that makes no sense to it. */
+/** Git reads these, too, and its errors quote lines that it can't parse. */
 const QUOTED = [
   ...["packed-refs", "shallow", "objects/info/alternates"],
   ...["info/attributes", "info/grafts", "info/sparse-checkout"],
 ];
 
-/** Refuses a pipe or device, which git might read for ever, and a link to what it mustn't quote, such as the person's key. */
+/** Refuses pipes and devices, which git might read for ever, and links to files that it could quote, such as keys. */
 function assertReadable(gitDir: string): void {
   for (const name of [...READ, ...QUOTED]) {
     const path = join(gitDir, name);
     const type = statSync(path, { throwIfNoEntry: false });
     if (!type) continue;
-    // Tools for many repositories have links to the same file of another git directory, and people to their ".gitattributes".
+    // Some links are fine: tools that manage many repositories link to the same file in another git directory, and
+    // people link "info/attributes" to their ".gitattributes".
     const isOther = QUOTED.includes(name) && !realpathSync.native(path).endsWith(basename(name));
     if (isOther || !(type.isFile() || type.isDirectory())) throw new Error(`Git can't have written this: ${path}`);
   }
 }
 
-/** Holds settings of this checkout alone: its worktrees share those of a repository, and git may not look into theirs. */
+/** The settings file of this checkout alone. Git reads a linked worktree's only with `extensions.worktreeConfig`. */
 export function resolveCheckoutConfig({ commonDir, gitDir }: GitDir): string {
   return join(gitDir, commonDir === gitDir ? "config" : "config.worktree");
 }
 
-/** Where a path leads from a folder. Behind a link, ".." isn't what it is for `resolve`. */
+/** Where a path leads from a folder. After a link, ".." leads elsewhere than `resolve` would say. */
 function follow(from: string, path: string): string {
   const folder = realpathSync.native(isAbsolute(path) ? path : `${from}/${path}`);
-  // Git would go on from a link to a file that names another place.
+  // A link may lead to a file that names yet another folder, which git would use.
   if (!statSync(folder).isDirectory()) throw new Error(`Git can't have its files here: ${folder}`);
   return folder;
 }
 
-/** The place that one of git's files names; empty without the file. Git itself would also follow a link, to anywhere. */
+/** The path that one of git's files names; empty without the file. Refuses a link, which git would follow anywhere. */
 export function readGitPointer(path: string): string {
   const info = findEntry(path);
   if (!info) return "";

@@ -4,8 +4,8 @@ import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 
 /**
- * Whether a repository's own settings may hold what the pattern finds in their text, or lead to other files. Git knows for
- * sure, but takes a start for it, and few repositories have any such setting.
+ * Whether the text of a repository's own settings matches the pattern, or includes other files, which may match. Avoids
+ * starting git to read the settings: few repositories have any that matches.
  */
 export function maySettingsHold(repoRoot: string, pattern: RegExp): boolean {
   const { commonDir, gitDir } = locateGitDir(repoRoot);

@@ -29,7 +29,7 @@ function createProjectWithSubmodule(...options: string[]) {
   };
 }
 
-test("a submodule travels with all that its names and stashes lead to, and without what was taken back", async () => {
+test("a submodule travels with everything that its refs and stashes reach, but without what was undone", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule("--reference", "../library");
   const sub = "shop/libs/a";
   git(sub, "commit", "--quiet", "--allow-empty", "--message=Mistake");
@@ -54,7 +54,7 @@ test("a submodule travels with all that its names and stashes lead to, and witho
   expect(ask("config", "--list")).not.toContain("ignorecase");
 });
 
-test("a partial clone as a submodule stays one", async () => {
+test("a submodule that is a partial clone stays a partial clone", async () => {
   const { ask, copy, git, root } = createProjectWithSubmodule();
   git("library", "config", "uploadpack.allowFilter", "true");
   git("library", "commit", "--quiet", "--allow-empty", "--message=Second");
@@ -66,7 +66,7 @@ test("a partial clone as a submodule stays one", async () => {
   expect(ask("show", "HEAD:a.txt")).toBe("1\n");
 });
 
-test("stashes of a submodule stay here with a file that is left out, found by its place on this computer", async () => {
+test("a submodule's stashes with a left-out file don't travel, even if the submodule's folder is gone", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule();
   write({ "shop/libs/a/.env": "secret\n" });
   git("shop/libs/a", "stash", "--quiet", "--all");
@@ -81,7 +81,7 @@ test("stashes of a submodule stay here with a file that is left out, found by it
   expect(ask("fsck", "--full")).toBe("");
 });
 
-test("a submodule keeps here what only its logs name, but for what its project asks for", async () => {
+test("commits that only a submodule's reflogs name don't travel, unless the outer repo records them", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";
   const commit = (name: string) => {
@@ -114,7 +114,7 @@ test.each([
   ["moved", ["mv", "libs/a", "b"], "shop/libs/a"],
   ["deinitialised", ["submodule", "--quiet", "deinit", "--force", "libs/a"], "shop/libs/a"],
   ["inside of another", ["status"], "shop/libs/a/deep"],
-])("a submodule brings what another branch asks for: %s", async (_how, step, asked) => {
+])("copies submodule commits that another branch of the outer repo records: %s", async (_how, step, asked) => {
   const { copied, copy, git, root } = createProjectWithSubmodule();
   const allow = ["-c", "protocol.file.allow=always"];
   const folders = ["shop/libs/a/deep", "shop/libs/a", "shop"];
@@ -133,7 +133,7 @@ test.each([
   expect(git(gitDir, "--git-dir=.", "--work-tree=.", "cat-file", "-t", id)).toBe("commit\n");
 });
 
-test("a submodule brings what only a stash, a change or a former place asks for", async () => {
+test("copies submodule commits that only a stash, the index or a former path of the outer repo records", async () => {
   const { ask, copy, git, root, write } = createProjectWithSubmodule();
   git("shop", "commit", "--quiet", "--message=Second");
   const commitOnNoBranch = (path: string, message: string) => {
@@ -165,7 +165,7 @@ test("a submodule brings what only a stash, a change or a former place asks for"
   }
 });
 
-test("a submodule brings what a merge asks for, among many in a former submodule's folder", async () => {
+test("copies a submodule commit that only a merge records, even among many merges of a large folder", async () => {
   const { ask, copy, createLargeFolder, createTree, git } = createProjectWithSubmodule();
   git("shop", "config", "--file=.gitmodules", "submodule.old.path", "old");
   git("shop", "commit", "--quiet", "--all", "--message=Second");
@@ -190,7 +190,7 @@ test("a submodule brings what a merge asks for, among many in a former submodule
   expect(ask("cat-file", "-t", merged)).toBe("commit\n");
 });
 
-test("a project that lacks its former folders keeps no submodule here", async () => {
+test("a submodule travels even if its project is a partial clone that lacks the trees of earlier commits", async () => {
   const { ask, copy, git, root } = createProjectWithSubmodule();
   git("shop", "commit", "--quiet", "--message=Second");
   git("shop", "config", "uploadpack.allowFilter", "true");
@@ -203,7 +203,7 @@ test("a project that lacks its former folders keeps no submodule here", async ()
   expect(ask("log", "--format=%s")).toBe("Start\n");
 });
 
-test("a submodule inside of a deleted one keeps no bundle from being made", async () => {
+test("a submodule inside of a deleted one doesn't make the bundle fail", async () => {
   const { copied, copy, git, root } = createProjectWithSubmodule();
   const add = ["submodule", "--quiet", "add", `file://${root}/library`, "deep"];
   git("shop/libs/a", "-c", "protocol.file.allow=always", ...add);
@@ -214,7 +214,7 @@ test("a submodule inside of a deleted one keeps no bundle from being made", asyn
   expect(existsSync(join(root, copied, "modules/deep/HEAD"))).toBe(true);
 });
 
-test.each(["loose", "packed", "tabled"])("a submodule's snapshots stay here, with their logs: %s", async (kind) => {
+test.each(["loose", "packed", "tabled"])("leaves out refs of tools' snapshots, and their reflogs: %s", async (kind) => {
   const { ask, copied, copy, git, root, write } = createProjectWithSubmodule();
   const sub = "shop/libs/a";
   git(sub, "tag", "--annotate", "--message=First", "v1");
@@ -238,7 +238,7 @@ test.each(["loose", "packed", "tabled"])("a submodule's snapshots stay here, wit
   expect(existsSync(join(root, copied, "logs/refs/wip/main"))).toBe(false);
 });
 
-test("a submodule's settings name no program that runs, and its links neither settings nor history of others", async () => {
+test("copying a submodule runs none of its hooks, and follows no link to others' settings or history", async () => {
   const { copied, copy, createRepo, git, root, write } = createProjectWithSubmodule();
   const gitDir = "shop/.git/modules/libs/a";
   for (const event of ["post-index-change", "reference-transaction"]) {
@@ -264,7 +264,7 @@ test("a submodule's settings name no program that runs, and its links neither se
   await expect(copy()).rejects.toThrow(link);
 });
 
-test("a former submodule whose commits are damaged keeps no bundle from being made", async () => {
+test("a former submodule whose commits are damaged doesn't make the bundle fail, but a present one does", async () => {
   const { ask, copy, root } = createProjectWithSubmodule();
   const modules = join(root, "shop/.git/modules");
   cpSync(join(modules, "libs"), join(modules, "former"), { recursive: true });

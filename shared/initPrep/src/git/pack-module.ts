@@ -18,7 +18,7 @@ import { ignoreExit, MAX_LIST_BYTES, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 import { isTravellingReference } from "./travelling-references.ts";
 
-/** Say which commits a submodule has. */
+/** The entries of a git directory that say which commits a submodule has. */
 const HISTORY = ["HEAD", "refs", "reftable", "packed-refs", "logs", "shallow"];
 const SETTINGS = ["config", "config.worktree"];
 
@@ -28,18 +28,18 @@ const TIMEOUT_MS = 2 * 60 * 60_000;
 export interface ModuleOptions {
   /** The repository that has the submodules, at any depth. */
   repoRoot: string;
-  /** Of all that the repository has: its paths begin there. */
+  /** What mustn't travel. Its paths begin at the repository's root. */
   leftOut: LeftOut;
-  /** Looks into the folder around them. */
+  /** Returns the submodules' commits that the repository around them records. */
   readRecorded(): Promise<RecordedCommits>;
-  /** Gets the path of a submodule from the repository's root, whose stashes stay here. */
+  /** Called for each submodule whose stashes stay here, with its path from the repository's root. */
   onStashesLeftHere(path: string): void;
 }
 
 /** Packs the git directories in a folder, each at its place: that of "libs/a" lies in "modules/libs/a". */
 export async function packModules(source: string, copy: string, options: ModuleOptions): Promise<void> {
   for (const entry of readdirSync(source, { withFileTypes: true })) {
-    // A link leads to somewhere on this computer.
+    // Also skips links to folders, which may lead anywhere on this computer.
     if (!entry.isDirectory()) continue;
     const folder = join(source, entry.name);
     const folderCopy = join(copy, entry.name);
@@ -50,7 +50,7 @@ export async function packModules(source: string, copy: string, options: ModuleO
     }
     await packModule(folder, folderCopy, options).catch(async (error) => {
       if (await isCheckedOut(await realpath(folder), options.repoRoot)) throw error;
-      // Git keeps those of former submodules. Nobody notices that one lacks commits.
+      // Git keeps the git directories of former submodules. One that lacks commits is left out, as nobody uses it.
       ignoreExit(128)(error);
       await rm(folderCopy, { recursive: true });
     });
@@ -68,8 +68,9 @@ async function isCheckedOut(gitDir: string, folder: string): Promise<boolean> {
 }
 
 /**
- * Copies a submodule's git directory, with what its names and stashes lead to, and the commits for which the repository around
- * it asks. Others, which its logs may still name, can be a key that somebody has committed or added, and taken back.
+ * Copies a submodule's git directory, with the commits to which its references and stashes lead, and those that the
+ * repository around it records. Other objects, which its logs may still name, stay here: one can be a key that somebody
+ * has committed or added, and taken back.
  */
 export async function packModule(source: string, copy: string, options: ModuleOptions): Promise<void> {
   const copyEntries = async (names: readonly string[]) => {
@@ -80,7 +81,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   await copyEntries(HISTORY);
   await assertOwnHistory({ folder: copy, gitDir: copy, original: source });
   mkdirSync(join(copy, "refs"), { recursive: true, mode: 0o700 });
-  // Its own could name programs for git to run, so they come last.
+  // For now, only the storage format: the submodule's other settings could make git run programs in the steps below.
   writeFileSync(join(copy, "config"), describeStorage(await readStorageSettings(source)));
 
   const env = {
@@ -88,7 +89,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     ...INSPECTION_ENVIRONMENT,
     GIT_DIR: ".",
     GIT_WORK_TREE: ".",
-    // Git takes a quoted path for one, whatever is in it.
+    // Quoted, since git would split a path at certain characters.
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(await realpath(join(source, "objects"))),
   };
   const git = (args: readonly string[], input?: string) =>
@@ -99,17 +100,18 @@ export async function packModule(source: string, copy: string, options: ModuleOp
       timeoutMs: TIMEOUT_MS,
     });
   const stashes = await chooseStashes();
-  // Beside a table, git wants to find its stub "refs/heads".
+  // Beside a reftable, git needs the stub "refs/heads", which `keepReferences` would delete.
   if (findEntry(join(copy, "reftable"))) await leaveTabledReferences();
   else keepReferences(copy, (name) => isTravellingReference(name, stashes));
   const others = [...stashes, ...(await findRecordedCommits())];
   await runTogether(
     () => packObjects(others),
-    // There is none without a commit, nor where a partial clone lacks folders.
+    // Fails without a commit, and where a partial clone lacks trees. The copy then has no index.
     () => git(["read-tree", "HEAD"]).catch(ignoreExit(128)),
   );
 
-  // A machine that notes there where the submodule's files lie would write to where a link leads.
+  // Leaves out symlinks: the machine writes into these settings where the submodule's files lie, and would change a
+  // symlink's target.
   const settings = SETTINGS.filter((name) => findEntry(join(source, name))?.isFile());
   await copyEntries([...settings, "info", "hooks"]);
   for (const name of settings) dropDiskSettings(join(copy, name));
@@ -126,11 +128,11 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     if (!isPartial) return void (await git([...pack, "--all", "objects/pack/pack"], input));
     const list = ["rev-list", "--objects", "--no-object-names", "--missing=allow-any", "--all", "--stdin"];
     const names = await git([...pack, "objects/pack/pack"], `${await git(list, input)}\n`);
-    // Says that its origin has the others.
+    // Tells git that the submodule's origin has the missing objects.
     for (const name of names.split("\n")) if (name) writeFileSync(join(copy, `objects/pack/pack-${name}.promisor`), "");
   }
 
-  /** Most people commit there on no branch, and the repository around it then asks for such a commit. */
+  /** Finds recorded commits that no reference leads to: in a submodule, most people commit without a branch. */
   async function findRecordedCommits(): Promise<string[]> {
     const forgotten = await git(["rev-list", "--reflog", "--not", "--all", ...stashes]);
     if (!forgotten) return [];
@@ -138,7 +140,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     const recorded = forgotten.split("\n").filter((commit) => byNames.has(commit) || byOthers.has(commit));
     const others = recorded.filter((commit) => !byNames.has(commit));
     if (others.length === 0 || typeof options.leftOut !== "function") return recorded;
-    // Somebody may have taken back since what only a stash or a change still asks for, and left it out.
+    // Leaves out the commits that only a stash or a staged change records, if one holds a file that mustn't travel.
     const stayHere = await doBringLeftOut(git, others, adaptLeftOut(await findPath()));
     return stayHere ? recorded.filter((commit) => byNames.has(commit)) : recorded;
   }
@@ -146,7 +148,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
   async function leaveTabledReferences(): Promise<void> {
     const names = (await git(["for-each-ref", "--format=%(refname)"])).split("\n");
     const others = names.filter((name) => name && !isTravellingReference(name, stashes));
-    // With their logs. One may stand for a branch, which stays.
+    // Deletes the references' logs, too. Without `--no-deref`, it would delete what a symbolic reference leads to.
     await git(["update-ref", "--no-deref", "--stdin"], others.map((name) => `delete ${name}\n`).join(""));
   }
 
@@ -166,7 +168,7 @@ export async function packModule(source: string, copy: string, options: ModuleOp
     return relative(await realpath(options.repoRoot), await findFolder()).replaceAll(sep, "/");
   }
 
-  /** Where its files lie, or lay. */
+  /** Where the submodule's files lie, or lay before they were deleted. */
   async function findFolder(): Promise<string> {
     const gitDir = await realpath(source);
     const readPlace = ["config", "--get", "core.worktree"];

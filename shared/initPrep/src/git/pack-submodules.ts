@@ -14,11 +14,11 @@ export async function packSubmodules({
   stashes,
   ...options
 }: Pick<ModuleOptions, "leftOut" | "repoRoot"> & {
-  /** Of the repository. */
+  /** The copy of the repository's own git directory. */
   gitDirCopy: string;
-  /** Where git keeps most of them. */
+  /** Where git keeps the git directories of most submodules. */
   modulesRoot: string;
-  /** Those of the repository that travel. They may ask for commits of a submodule. */
+  /** The repository's stashes that travel. They may record commits of a submodule. */
   stashes: readonly string[];
 }): Promise<string[]> {
   const withoutStashes: string[] = [];
@@ -32,18 +32,18 @@ export async function packSubmodules({
   return withoutStashes;
 }
 
-/** Submodules that were cloned before they were added keep their git directory in their own folder, at any depth. */
+/** Packs submodules, at any depth, that were cloned before they were added: they have their git directory in them. */
 async function packEmbeddedGitDirs(folder: string, copiesRoot: string, options: ModuleOptions): Promise<void> {
   const names = await readSubmoduleNames(folder);
   for (const path of names.size > 0 ? (await readIndexFacts(folder)).submodules : []) {
     const gitDir = resolve(folder, path, ".git");
     const copy = resolve(copiesRoot, names.get(path) ?? "");
-    // The name may lead anywhere, as may a link.
+    // The name may be a path that leads out of the copy, and a link may lead anywhere.
     if (!copy.startsWith(copiesRoot + sep) || isBehindLink(folder, `${path}/.git`)) continue;
-    // Also into another submodule's git directory, whose copied links lead anywhere.
+    // The name may also lead into another submodule's git directory, whose copied links may lead anywhere.
     if (isInGitDir(copiesRoot, dirname(copy))) continue;
     if (findEntry(gitDir)?.isDirectory()) {
-      // The repository may have a former one under this name.
+      // There may be a copy of a former submodule with this name.
       if (isGitDir(copy)) await rm(copy, { recursive: true });
       await packModule(gitDir, copy, options);
     }
@@ -57,7 +57,7 @@ function isInGitDir(copiesRoot: string, path: string): boolean {
   return isGitDir(path) || (path !== copiesRoot && isInGitDir(copiesRoot, dirname(path)));
 }
 
-/** A submodule may itself be named "HEAD". */
+/** Whether a folder has a "HEAD" file. A "HEAD" folder may be the git directory of a submodule with that name. */
 function isGitDir(path: string): boolean {
   return findEntry(join(path, "HEAD"))?.isDirectory() === false;
 }

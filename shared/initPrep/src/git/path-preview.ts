@@ -29,7 +29,7 @@ export function createPathPreviewAccumulator({ previewLimit }: { previewLimit?: 
 
 /** Uncommitted changes, as counts and the first paths of each kind. */
 export interface DirtyWorktreeState {
-  /** Whether they go into the bundle; null while nobody has decided. */
+  /** Whether the changes go into the bundle; null while nobody has decided. */
   copyLocalChanges: boolean | null;
   stagedPathCount: number;
   unstagedPathCount: number;

@@ -5,11 +5,11 @@ import { findEntry } from "./find-entry.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 import { streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
-/** What only the index says of a repository's files. */
+/** Facts about a repository's files that only the index holds. */
 export interface IndexFacts {
-  /** Their paths, be they checked out or not. */
+  /** The submodules' paths, whether or not they are checked out. */
   submodules: string[];
-  /** The tracked files whose changes git is told to pass over, but for those that a sparse checkout leaves out. */
+  /** The tracked files whose changes git is told to pass over, except those that a sparse checkout leaves out. */
   hidden: string[];
 }
 
@@ -18,12 +18,12 @@ export function readIndexFacts(repoRoot: string): Promise<IndexFacts> {
     const submodules = new Set<string>();
     const hidden: string[] = [];
     const isThere = createPresenceCheck(repoRoot);
-    // The files may begin above this folder.
+    // ":/" stands for the whole worktree, which `core.worktree` may place above this folder.
     await streamNullSeparatedCommand("git", ["ls-files", "--full-name", "--stage", "-v", "-z", "--", ":/"], {
       cwd: repoRoot,
       env: { ...gitEnvironment(), ...INSPECTION_ENVIRONMENT },
       onEntry(entry) {
-        // Most are plain files.
+        // Skips plain files, as most are.
         if (entry.startsWith("H 100")) return;
         const path = entry.slice(entry.indexOf("\t") + 1);
         if (isSubmodule(entry.slice(2))) {
@@ -38,18 +38,18 @@ export function readIndexFacts(repoRoot: string): Promise<IndexFacts> {
   });
 }
 
-/** Takes a line of `git ls-files -v`. */
+/** Whether git is told to ignore changes of the file on this line of `git ls-files -v`. */
 export function isHidden(line: string): boolean {
   return /^[Sa-z]/.test(line);
 }
 
-/** Takes an entry's mode, whatever follows it. As git does, it overlooks what a hostile index adds there. */
+/** Takes an entry that begins with its mode. Like git, ignores the other bits that a hostile index may set there. */
 export function isSubmodule(entry: string): boolean {
   const mode = Number.parseInt(entry, 8);
   return (mode & 0o170000) === 0o160000;
 }
 
-/** A sparse checkout may lack hundreds of thousands of files, mostly with their folders. */
+/** Looks up a missing folder once, not each of its files: a sparse checkout may lack hundreds of thousands of them. */
 function createPresenceCheck(root: string): (path: string) => boolean {
   let missingFolder: string | null = null;
   return (path) => {

@@ -5,26 +5,26 @@ import { readIndexFacts } from "./read-index-facts.ts";
 import { ignoreExit, MAX_LIST_BYTES } from "./run-command.ts";
 import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 
-/** A path's whole history takes many seconds in a very big repository. */
+/** Generous: git needs many seconds to search a very big repository's whole history for a path. */
 const TIMEOUT_MS = 2 * 60 * 60_000;
 
-/** The submodules' commits for which the repository around them asks, or has ever asked. */
+/** The submodules' commits that the repository around them records, or has ever recorded. */
 export interface RecordedCommits {
-  /** By its branches and the like. */
+  /** Recorded in the history of its branches, tags and other references. */
   byNames: ReadonlySet<string>;
-  /** By what is staged, or by other commits that travel. */
+  /** Recorded by what is staged, or by other commits that travel. */
   byOthers: ReadonlySet<string>;
 }
 
 interface RecordingFolder {
   folder: string;
-  /** Those of its commits that travel beside its branches. */
+  /** The commits that travel beside its branches, such as stashes. */
   others?: readonly string[];
-  /** Whether what is staged there travels, too. */
+  /** Whether the folder's staged changes travel, too. */
   takesIndex?: boolean;
 }
 
-/** Looks into all that travels of a folder's history, once somebody asks. Lives as long as one bundle is made. */
+/** The returned function reads the recorded commits once, at its first call. Make a new one for each bundle. */
 export function createRecordedCommits(source: RecordingFolder): () => Promise<RecordedCommits> {
   let commits: Promise<RecordedCommits> | undefined;
   return () => {
@@ -35,16 +35,16 @@ export function createRecordedCommits(source: RecordingFolder): () => Promise<Re
 
 async function readRecordedCommits({ folder, others = [], takesIndex = false }: RecordingFolder) {
   const names = [...TRAVELLING_REFERENCES, "HEAD"];
-  // Nobody updates the submodules of one that isn't checked out.
+  // If the folder isn't checked out, nobody updates its submodules, so the recorded commits aren't needed.
   const paths = findEntry(join(folder, ".git")) ? await listPlaces() : [];
   if (paths.length === 0) return { byNames: new Set<string>(), byOthers: new Set<string>() };
   const staged = takesIndex ? await ask(["ls-files", "--cached", "--stage", ...describePlaces(paths)]) : "";
-  // What a merge takes from one side stands in an earlier commit. Told again for each merge, it is too much in old projects.
-  // And without the last option, "ignore = all" in .gitmodules hides submodules.
+  // "-c" omits what a merge takes from one side. An earlier commit has that already, and repeating it for each merge
+  // would be too much output in old projects. Without the last option, "ignore = all" in .gitmodules hides submodules.
   const asIds = ["-c", "--raw", "--no-abbrev", "--ignore-submodules=none"];
   const changed = others.length > 0 ? await readChanges([...others, "--not", ...names], asIds, paths) : "";
   const committed = await readChanges(names, asIds, paths);
-  // A merge's own mode and id stand behind those of all its parents.
+  // A merge's own mode and id come after those of all its parents.
   const find = (text: string) => new Set(text.match(/(?<=^(?::.* 160000 (?:\w{40,} )+|160000 ))\w+(?= \w+\t)/gm));
   return { byNames: find(committed), byOthers: find(`${staged}\n${changed}`) };
 
@@ -63,13 +63,13 @@ async function readRecordedCommits({ folder, others = [], takesIndex = false }: 
     format: readonly string[],
     paths: readonly string[],
   ): Promise<string> {
-    // A new branch has no commit yet.
+    // With "--ignore-missing", since a new branch has no commit yet.
     const commits = await ask(["rev-list", "--full-history", "--ignore-missing", ...starts, ...describePlaces(paths)]);
     const compare = ["diff-tree", "--stdin", "--root", "-r", "--no-commit-id", ...format];
     return ask([...compare, ...describePlaces(paths)], [commits]);
   }
 
-  /** A partial clone may lack what tells one of the answers. */
+  /** Gives an empty text if a partial clone lacks what git needs for the answer. */
   async function ask(args: readonly string[], input: readonly string[] = []): Promise<string> {
     const options = { input: `${input.join("\n")}\n`, maxBuffer: MAX_LIST_BYTES, timeoutMs: TIMEOUT_MS };
     return (await inspectGit(folder, args, options).catch(ignoreExit(128))) ?? "";

@@ -5,29 +5,29 @@ import { locateGitDir } from "./locate-git-dir.ts";
 import { ignoreExit } from "./run-command.ts";
 import { TRAVELLING_REFERENCES } from "./travelling-references.ts";
 
-/** Whether a file may not travel. Gets its path from the repository's root, and whether HEAD lacks it. */
+/** Whether a file mustn't travel. `path` begins at the repository's root. `isNew` means that HEAD lacks the file. */
 export type IsLeftOut = (path: string, isNew: boolean) => boolean;
 
-/** What no stash or log may bring along: such files, or all that isn't committed. Null where everything travels. */
+/** What mustn't travel with a stash or a log: some files, or all that isn't committed. Null if everything travels. */
 export type LeftOut = IsLeftOut | "uncommitted" | null;
 
 export interface Stashes {
-  /** Those that travel, the newest first. One that their log doesn't have stays here: nobody sees it. */
+  /** The stashes that travel, the newest first. Stashes that `git stash list` doesn't show stay here. */
   commits: string[];
-  /** Git gives them only together, so one file that has to stay here keeps them all. */
+  /** Whether the stashes stay here. They travel only together, so one file that has to stay here keeps them all. */
   stayHere: boolean;
 }
 
 /** Gives what git prints. */
 type RunGit = (args: readonly string[], input?: string) => Promise<string>;
 
-/** Looks through all that the stashes of a git directory bring along for files that may not travel, ignored ones among them. */
+/** Lists the stashes that travel: none if they would bring along a file that mustn't travel, even an ignored one. */
 export async function readStashes({
   git,
   gitDir,
   leftOut,
 }: {
-  /** Runs it there. */
+  /** Runs git in the repository to which `gitDir` belongs. */
   git: RunGit;
   gitDir: string;
   leftOut: LeftOut;
@@ -38,23 +38,23 @@ export async function readStashes({
   return { commits: stayHere ? [] : commits, stayHere };
 }
 
-/** Whether these commits, which no name leads to, would take along what may not travel. */
+/** Whether these commits, to which no reference leads, would bring along what mustn't travel. */
 export async function doBringLeftOut(git: RunGit, commits: readonly string[], leftOut: LeftOut): Promise<boolean> {
   if (commits.length === 0 || !leftOut) return false;
   if (leftOut === "uncommitted") return true;
   const files = await findNewVersions(git, commits).catch(ignoreExit(128));
-  // A partial clone may lack what would have to be looked through.
+  // A partial clone may lack objects that git needs for this list. The answer is then yes, to be safe.
   return !files || files.some(({ isNew, path }) => leftOut(path, isNew));
 }
 
-/** The files of which these commits bring a version along that neither HEAD has nor anything that a name leads to. */
+/** Lists files whose version in these commits is in neither HEAD nor any travelling reference. */
 async function findNewVersions(git: RunGit, commits: readonly string[]): Promise<{ path: string; isNew: boolean }[]> {
   const head = await git(["rev-parse", "--quiet", "--verify", "HEAD"]).catch(ignoreExit(1));
-  // Somebody may have taken back the commit on which they stashed. It comes along all the same.
+  // Includes the commit on which the person stashed, if they have undone it since: it travels with the stash.
   const range = [...commits, "--not", ...TRAVELLING_REFERENCES, "HEAD", "--"];
   const others = await git(["rev-list", "--parents", "--ignore-missing", ...range]);
   if (!others) return [];
-  // A stash's third parent has only what git didn't track. Compared with HEAD, each would name all files that HEAD has.
+  // A stash's third parent has only untracked files. Compared with HEAD, it would list all of HEAD's files as deleted.
   const untracked = new Set(others.match(/(?<=^\w+ \w+ \w+ )\w+$/gm));
   // HEAD counts as one more parent: it may have the files of a branch that was merged and deleted, or of a first commit
   // that was amended.
@@ -67,7 +67,7 @@ async function findNewVersions(git: RunGit, commits: readonly string[]): Promise
   return paths.map((path) => ({ path, isNew: !known.has(path) }));
 }
 
-/** Whether one of them has files that git didn't track. Those lie in a third parent, which can be empty. */
+/** Whether a stash has files that git didn't track. Those lie in a third parent, which can be empty. */
 export async function doStashesHoldNewFiles(folder: string): Promise<boolean> {
   if (!mayHaveStashes(locateGitDir(folder).commonDir)) return false;
   const parents = await readGit(folder, ["stash", "list", "--no-show-signature", "--format=%P"]);
@@ -77,7 +77,7 @@ export async function doStashesHoldNewFiles(folder: string): Promise<boolean> {
   return (await inspectGit(folder, list, { input: `${commits.join("\n")}\n` })) !== "";
 }
 
-/** Git has a log of them, or a table of references with all logs. */
+/** Whether git has a log of stashes, or a reftable, which holds all logs. */
 export function mayHaveStashes(gitDir: string): boolean {
   return ["logs/refs/stash", "reftable"].some((name) => findEntry(join(gitDir, name)));
 }

@@ -4,15 +4,15 @@ import { isFile } from "./is-file.ts";
 import { ignoreExit, runGit } from "./run-command.ts";
 
 /**
- * Settings by which a git directory keeps its objects and references in another form than the usual one. Since git 2.54 they
- * can also name another folder for the references, which may be anybody's: then this fails.
+ * Reads the settings for how a git directory stores its objects and references, if that isn't the usual format. Since
+ * git 2.54, they can also name another folder for the references. Then this fails: the folder may be anybody's.
  */
 export async function readStorageSettings(gitDir: string): Promise<Map<string, string>> {
   const path = join(gitDir, "config");
-  // Few have any, and git takes a start for the question.
+  // Avoids starting git for most repositories, which have none of these settings.
   if (!isFile(path) || !/objectformat|refstorage/i.test(readFileSync(path, "latin1"))) return new Map();
   const query = ["config", "--file", path, "-z", "--get-regexp", "^extensions\\.(objectformat|refstorage)$"];
-  // In the git directory itself, git fails once a submodule's folder is deleted.
+  // Runs in "/": in the git directory itself, git fails once a submodule's folder is deleted.
   const settings = (await runGit("/", query).catch(ignoreExit(1)))?.split("\0") ?? [];
   return new Map(
     settings.filter(Boolean).map((setting) => {

@@ -7,11 +7,11 @@ afterEach(() => vi.unstubAllEnvs());
 
 const runScript = (script: string, options?: RunCommandOptions) => runCommand("sh", ["-c", script], options);
 
-test("a program gets its input and gives what it wrote", async () => {
+test("passes a program its input and returns its output", async () => {
   const echo = 'cat; echo "$NAME" >&2';
   const env = { ...process.env, NAME: "Mira" };
   expect(await runScript(echo, { env, input: "grüße" })).toEqual({ stdout: "grüße", stderr: "Mira\n" });
-  // It may also end without reading it.
+  // A program may also end without reading its input.
   expect(await runScript("exit", { input: "a".repeat(2 ** 20) })).toEqual({ stdout: "", stderr: "" });
 });
 
@@ -19,16 +19,16 @@ test.each([
   ["echo out; echo ' wrong ' >&2; exit 3", "wrong", 3],
   ["echo out; exit 1", "out", 1],
   ["exit 2", "sh exited 2", 2],
-])("a failure says what the program said: %s", async (script, message, exitCode) => {
+])("a failed program's error has its own message, or else its exit code: %s", async (script, message, exitCode) => {
   await expect(runScript(script)).rejects.toMatchObject({ message, exitCode });
 });
 
-test("a program that isn't there, or writes too much", async () => {
+test("a program fails if it isn't there, or writes too much", async () => {
   await expect(runCommand("no-such-program", [])).rejects.toMatchObject({ code: "ENOENT" });
   await expect(runScript("yes secret", { maxBuffer: 10_000 })).rejects.toThrow(/^sh wrote more than 10000 bytes.$/);
 });
 
-test("what a program leaves in the background holds nobody up, and a limit holds for both", async () => {
+test("doesn't wait for background processes; a program that does is ended at its time limit", async () => {
   const { root, write } = createTestProject();
   write({ running: "" });
   const background = `while [ -e '${root}/running' ]; do sleep 0.1; done &`;
@@ -39,7 +39,7 @@ test("what a program leaves in the background holds nobody up, and a limit holds
   rmSync(`${root}/running`);
 });
 
-test("git works in its folder, also when git itself started this program", async () => {
+test("git uses the repository of its folder, even if GIT_DIR names another one", async () => {
   const { root, createRepo } = createTestProject();
   createRepo("one");
   createRepo("two");

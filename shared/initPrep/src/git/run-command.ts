@@ -3,7 +3,7 @@ import { type ProgramResult, type RunProgramOptions, runProgram } from "@orvane/
 import { type GitRun, runInGitShell } from "./run-in-git-shell.ts";
 import { prepareCommand } from "./start-command.ts";
 
-/** Of what a failed program wrote, this much of the end goes into the error. */
+/** How much of the end of a failed program's output goes into the error. */
 const MAX_ERROR_TEXT_LENGTH = 64 * 1024;
 /** Longest wait for git's answer: the history of a very big repository takes many seconds. */
 const GIT_TIMEOUT_MS = 30_000;
@@ -17,7 +17,7 @@ export interface CommandOutput {
   stderr: string;
 }
 
-/** Runs a program without a shell and collects what it writes. */
+/** Runs a program and returns what it has written. Throws a `CommandError` if the program fails. */
 export async function runCommand(
   command: string,
   args: readonly string[],
@@ -28,7 +28,7 @@ export async function runCommand(
   return { stdout, stderr };
 }
 
-/** The same, however it ends. */
+/** Like `runCommand`, but returns the exit code instead of throwing if the program fails. */
 export async function runToItsEnd(
   command: string,
   args: readonly string[],
@@ -57,7 +57,7 @@ export async function runGit(
 /** The program ran and failed. The message is what it wrote: errors first, else its output. */
 export class CommandError extends Error {
   override readonly name = "CommandError";
-  /** Null when a signal ended it. */
+  /** Null if a signal ended the program. Git that `runInGitShell` started has 128 plus the signal's number instead. */
   readonly exitCode: number | null;
 
   constructor(command: string, exitCode: number | null, ...texts: string[]) {
@@ -67,7 +67,7 @@ export class CommandError extends Error {
   }
 }
 
-/** For `catch`: takes this exit code for an answer, and gives null. */
+/** For `catch`: returns null if the program ended with this exit code, and throws other errors again. */
 export function ignoreExit(exitCode: number): (error: unknown) => null {
   return (error) => {
     if (error instanceof CommandError && error.exitCode === exitCode) return null;

@@ -3,8 +3,8 @@ import { ignoreExit, type RunCommandOptions, runGit } from "./run-command.ts";
 import { gitEnvironment, INSPECTION_ENVIRONMENT } from "./start-command.ts";
 
 /**
- * Settings that name a program for git to run when it fetches or tidies up after that, or allow one as an address. Some lead
- * it to another server than the address says, which would get the person's password, or let a server's cookies into any file.
+ * Settings that can make git run a program when it fetches or cleans up afterwards. Some can also make git send the
+ * person's password to another server than the address names, or write a server's cookies into any file.
  */
 const UNSAFE_SETTINGS = `^(${[
   "core\\..*(command|proxy|askpass)",
@@ -18,8 +18,8 @@ const UNSAFE_SETTINGS = `^(${[
 const UNSAFE_WORDS = /\[(?:credential|protocol)|askpass|command|cookie|curloptresolve|hook|proxy|uploadpack|vcs/i;
 
 /**
- * Runs git where it needs every object. It fetches what a partial clone lacks, unless the repository itself names a
- * program or a proxy for that: nobody vouches for it.
+ * Runs a git command that needs every object. Git fetches what a partial clone lacks, unless the repository itself
+ * names a program or a proxy for that: it may come from anybody.
  */
 export async function runFetchingGit(
   repoRoot: string,

@@ -12,7 +12,7 @@ const isLinux = process.platform === "linux";
 const readOutput = async ({ errorPath, exitCode, outputPath }: GitRun) =>
   [exitCode, readFileSync(outputPath, "utf8"), readFileSync(errorPath, "utf8")] as const;
 
-test.runIf(isLinux)("git gets everything as it is, also what means something to a shell", async () => {
+test.runIf(isLinux)("git gets everything unchanged, even characters that mean something to a shell", async () => {
   const { root, write } = createTestProject();
   const odd = `it's "$HOME" \\ \`id\`\n; exit 3 #`;
   write({ [`${odd}/file`]: "" });
@@ -23,7 +23,7 @@ test.runIf(isLinux)("git gets everything as it is, also what means something to 
   expect(run).toEqual([3, `${odd}|${odd}||${odd}`, "oops\n"]);
 });
 
-test.runIf(isLinux)("git that can't start here is left to the usual way", async () => {
+test.runIf(isLinux)("returns null if git can't be started from the shell", async () => {
   const { root } = createTestProject();
   const start = (options: object) => runInGitShell(["--version"], { cwd: root, ...options }, readOutput);
   expect(await start({})).toEqual([0, expect.stringContaining("git version"), ""]);
@@ -32,8 +32,8 @@ test.runIf(isLinux)("git that can't start here is left to the usual way", async 
 });
 
 test.runIf(isLinux).each([
-  ["ends with its time", ["hash-object", "pipe"], {}],
-  ["takes along what it has started", ["-c", "alias.wait=!git hash-object pipe; :", "wait"], { ownGroup: true }],
+  ["is stopped by its time limit", ["hash-object", "pipe"], {}],
+  ["is stopped with all it has started", ["-c", "alias.wait=!git hash-object pipe; :", "wait"], { ownGroup: true }],
 ])("git that hangs %s", async (_name, args, options) => {
   const { root, git } = createTestProject();
   git(".", "init", "--quiet");
@@ -47,7 +47,7 @@ test.runIf(isLinux).each([
 });
 
 test.runIf(isLinux)(
-  "git goes on after its temporary files were cleared away, and where there can be none",
+  "git works after the shell's temporary files were deleted, and returns null if none can be created",
   async () => {
     const { root } = createTestProject();
     const runIt = await beginAnew(root);
@@ -62,22 +62,25 @@ test.runIf(isLinux)(
   },
 );
 
-test.runIf(isLinux && process.getuid!() === 0)("what another user has put in that place stays as it is", async () => {
-  const { root } = createTestProject();
-  const runIt = await beginAnew(root);
-  const findFolder = () => runIt(["--version"], { cwd: root }, ({ outputPath }) => dirname(outputPath));
-  const folder = (await findFolder())!;
-  rmSync(folder, { recursive: true });
-  mkdirSync(join(folder, "theirs"), { recursive: true });
-  chownSync(folder, 65_534, 65_534);
-  expect(await findFolder()).not.toBe(folder);
-  const shell = `/bin/sh -s ${folder}`;
-  await vi.waitFor(() => expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(shell));
-  await findFolder();
-  expect(readdirSync(folder)).toEqual(["theirs"]);
-});
+test.runIf(isLinux && process.getuid!() === 0)(
+  "keeps another user's files if their folder has replaced the shell's",
+  async () => {
+    const { root } = createTestProject();
+    const runIt = await beginAnew(root);
+    const findFolder = () => runIt(["--version"], { cwd: root }, ({ outputPath }) => dirname(outputPath));
+    const folder = (await findFolder())!;
+    rmSync(folder, { recursive: true });
+    mkdirSync(join(folder, "theirs"), { recursive: true });
+    chownSync(folder, 65_534, 65_534);
+    expect(await findFolder()).not.toBe(folder);
+    const shell = `/bin/sh -s ${folder}`;
+    await vi.waitFor(() => expect(execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })).not.toContain(shell));
+    await findFolder();
+    expect(readdirSync(folder)).toEqual(["theirs"]);
+  },
+);
 
-test.runIf(isLinux)("git whose answer has no room on the disk is left to the usual way", async ({ skip }) => {
+test.runIf(isLinux)("returns null if git's output doesn't fit on the disk", async ({ skip }) => {
   const { root } = createTestProject();
   mountSmallDisk(join(root, "disk"), skip);
   const runIt = await beginAnew(join(root, "disk"));
@@ -85,7 +88,7 @@ test.runIf(isLinux)("git whose answer has no room on the disk is left to the usu
   expect(await runIt(pour, { cwd: root }, readOutput)).toBeNull();
 });
 
-/** Its shell begins with the next call, and keeps its files in this folder. */
+/** Gives a new `runInGitShell`, whose shell begins with the next call and keeps its files in this folder. */
 async function beginAnew(folder: string): Promise<typeof runInGitShell> {
   vi.stubEnv("TMPDIR", folder);
   vi.resetModules();
@@ -105,15 +108,15 @@ test.runIf(isLinux)("a client that is killed leaves no files", () => {
   return vi.waitFor(() => expect(readdirSync(root)).toEqual([]));
 });
 
-test.runIf(isLinux)("git that has ended takes no place among the computer's programs", async () => {
+test.runIf(isLinux)("git processes that have ended don't stay as zombies", async () => {
   const { root } = createTestProject();
   for (let run = 0; run < 5; run++) await runInGitShell(["--version"], { cwd: root }, readOutput);
   const children = execFileSync("ps", ["--ppid", String(findShell()), "-o", "stat="], { encoding: "utf8" });
-  // The last ones are let go at the next start.
+  // The last ones stay until the shell starts git again.
   expect(children.trim().split("\n").length).toBeLessThan(5);
 });
 
-test.runIf(isLinux)("git's time ends also while its shell hangs", async () => {
+test.runIf(isLinux)("git's time limit holds even while its shell hangs", async () => {
   const { root } = createTestProject();
   await runInGitShell(["--version"], { cwd: root }, readOutput);
   const shell = findShell();

@@ -6,7 +6,7 @@ import { getStopSignal, throwIfStopped } from "@orvane/forgebay-core/stop-signal
 import { LONGEST_TIMER_MS, within } from "@orvane/forgebay-core/time-limit";
 import { type GitShell, NOT_STARTED, useGitShell } from "./git-shell.ts";
 
-/** Its files are there for as long as they are read. */
+/** Git's exit code, and the files with its output. `runInGitShell` deletes them once its `read` callback has ended. */
 export interface GitRun {
   exitCode: number;
   outputPath: string;
@@ -16,21 +16,21 @@ export interface GitRun {
 export interface GitRunOptions extends StartProgramOptions {
   timeoutMessage?: string | null;
   timeoutMs?: number | null;
-  /** Has the time begin anew whenever git has written something. */
+  /** Restarts the time limit if git has written something meanwhile. */
   countsSilence?: boolean;
 }
 
-/** On a busy computer. A shell that hangs itself holds nobody up for longer. */
+/** The longest wait for git's process id: the computer may be busy, or the shell may hang. */
 const LONGEST_BEGIN_MS = 2_000;
-/** With less room, git may have failed for want of it. */
+/** With less free space, git may have failed because the disk is full. */
 const MIN_FREE_BYTES = 1024 * 1024;
 
 let runCount = 0;
 
 /**
- * Runs git by a small shell that stays, and gives what `read` makes of it. At each start, Linux copies the page tables of
- * whoever starts a program: that holds a client up for 10 to 40 ms, and a shell for less than one. Gives null where git has to
- * be started in the usual way.
+ * Runs git from a small shell that keeps running, and gives what `read` makes of the result. When a process starts a
+ * program, Linux copies its page tables: that blocks the client for 10 to 40 ms, and a small shell for less than one.
+ * Gives null if git has to be started in the usual way.
  */
 export async function runInGitShell<Result>(
   args: readonly string[],
@@ -48,7 +48,7 @@ export async function runInGitShell<Result>(
   const { folder, start } = shell;
   const settings = describeChanges(shell.env, withAbsolutePath(env));
   const git = [...(ownGroup ? ["setsid"] : []), "git", ...args].map(quote).join(" ");
-  // The usual start says what is wrong with them.
+  // Leaves git to the usual start, which can set variables that a shell can't, and explains what is wrong with a NUL.
   if (settings === null || [settings, cwd, git].some((text) => text.includes("\0"))) return null;
 
   const id = runCount++;
@@ -70,9 +70,9 @@ export async function runInGitShell<Result>(
   });
   const stopped = Promise.withResolvers<never>();
   const stop = async (reason: unknown) => {
-    // It may only have begun to write after the failure.
+    // Deletes the files again once git has ended: it may have written them after the failure.
     void ended.then(removeFiles);
-    // This thread may end right after the failure, and git with it only if it has a number by then.
+    // This thread may end right after the failure. To stop git before that, its process id has to be known.
     await within(Promise.race([begun, ended]), LONGEST_BEGIN_MS);
     void endInSteps(signal);
     stopped.reject(reason);
@@ -90,7 +90,7 @@ export async function runInGitShell<Result>(
   try {
     const exitCode = await Promise.race([ended, stopped.promise]);
     clearTimeout(timer);
-    // Pipes need no disk.
+    // If the disk is full, leaves git to the usual start: that works with pipes, which need no room on the disk.
     if (exitCode === NOT_STARTED || (exitCode !== 0 && isFull(folder))) return null;
     return await read({ errorPath, exitCode, outputPath });
   } finally {
@@ -105,7 +105,7 @@ function isFull(folder: string): boolean {
   return bavail * bsize < MIN_FREE_BYTES;
 }
 
-/** Null for what a shell can't set. */
+/** The shell commands that turn one environment into another. Null if there is a variable that a shell can't set. */
 function describeChanges(from: NodeJS.ProcessEnv, to: NodeJS.ProcessEnv): string | null {
   const names = [...new Set([...Object.keys(from), ...Object.keys(to)])].filter((name) => from[name] !== to[name]);
   if (names.some((name) => !/^[A-Za-z_]\w*$/.test(name))) return null;

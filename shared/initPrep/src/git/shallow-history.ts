@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { isFile } from "./is-file.ts";
 import { locateGitDir } from "./locate-git-dir.ts";
 
-/** Keeps the boundary of a shallow history. Gives the path for git's `--shallow-file`; no file there means all of it. */
+/** Stores where a shallow history ends. Returns the path for `--shallow-file`; no file is there for a whole history. */
 export async function captureShallowBoundary({
   payloadRoot,
   repoRoot,
@@ -22,7 +22,7 @@ export async function captureShallowBoundary({
   return path;
 }
 
-/** Null where the history is whole. */
+/** Git's list of the commits at which a shallow history ends. Null for a whole history. */
 export function readShallowBoundary(repoRoot: string): Buffer | null {
   const path = join(locateGitDir(repoRoot).commonDir, "shallow");
   const boundary = isFile(path) && readFileSync(path);

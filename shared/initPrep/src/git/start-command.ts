@@ -1,10 +1,10 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { type StartProgramOptions, startProgram } from "@orvane/forgebay-core/start-program";
 
-/** Go before the arguments of every git command: a repository may name a file-system monitor that git would start. */
+/** Arguments for the start of every git command: a repository may name a file-system monitor that git would run. */
 export const SAFE_GIT_CONFIG_OVERRIDES = ["-c", "core.fsmonitor=", "-c", "core.useBuiltinFSMonitor=false"] as const;
 
-/** Tie git to another repository than that of its folder. Git's own hooks and aliases hand them on. */
+/** Variables that make git use another repository than its folder's. Git's own hooks and aliases pass them on. */
 const REPOSITORY_VARIABLES = [
   "GIT_ALTERNATE_OBJECT_DIRECTORIES",
   "GIT_COMMON_DIR",
@@ -16,13 +16,13 @@ const REPOSITORY_VARIABLES = [
   "GIT_WORK_TREE",
 ];
 
-/** For git that only looks, laid over its own. */
+/** Variables for a git command that only reads. They override those of `gitEnvironment`. */
 export const INSPECTION_ENVIRONMENT = {
-  // In a partial clone git fetches what is missing, by a program that the repository may name.
+  // Keeps git from fetching what a partial clone lacks, by a program that the repository may name.
   GIT_NO_LAZY_FETCH: "1",
-  // Older versions know only this way to keep them from it.
+  // Does the same for older versions of git, which don't know the variable above.
   GIT_ALLOW_PROTOCOL: "none",
-  // Submodules too are only read.
+  // Keeps git from updating the indexes of submodules.
   GIT_OPTIONAL_LOCKS: "0",
 };
 
@@ -35,7 +35,7 @@ export function startCommand(
   return startProgram(command, ...prepareCommand(command, args, options));
 }
 
-/** The arguments and options with which a program starts: git gets its overrides, and an environment of its own. */
+/** The arguments and options to start a program with. Git gets safe settings and, by default, `gitEnvironment()`. */
 export function prepareCommand<Options extends StartProgramOptions>(
   command: string,
   args: readonly string[],
@@ -45,7 +45,7 @@ export function prepareCommand<Options extends StartProgramOptions>(
   return [[...SAFE_GIT_CONFIG_OVERRIDES, ...args], { ...options, env: options.env ?? gitEnvironment() }];
 }
 
-/** An environment for git, by default this program's own, without what would lead git to another repository. */
+/** Copies an environment, by default this process's, without the variables that lead git to another repository. */
 export function gitEnvironment(from: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   const env = { ...from };
   for (const name of REPOSITORY_VARIABLES) delete env[name];

@@ -50,7 +50,7 @@ test.each([
   ["echo ' fatal: broken ' >&2; exit 128", "fatal: broken"],
   ["exit 1", "sh exited 1"],
   ["kill $$", "sh exited null"],
-])("a program that fails fails the listing: %s", async (rest, message) => {
+])("a failed program makes the listing fail: %s", async (rest, message) => {
   await expect(stream(["a\0"], () => {}, rest)).rejects.toMatchObject({ message });
 });
 

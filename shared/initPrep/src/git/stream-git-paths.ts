@@ -3,7 +3,7 @@ import { withInspectionGit } from "./inspection-git.ts";
 import { createPathPreviewAccumulator, type PathPreviewAccumulator } from "./path-preview.ts";
 import { type OnEntry, streamNullSeparatedCommand } from "./stream-null-separated-command.ts";
 
-/** Gives the paths that a git listing prints, one after another, without ever holding the listing whole. */
+/** Calls `onPath` for each path that a git listing prints, without ever holding the whole listing. */
 export async function streamGitNullSeparatedPaths(
   repoRoot: string,
   args: readonly string[],
@@ -36,12 +36,12 @@ export async function summarizeGitNullSeparatedPaths(
   return paths;
 }
 
-/** Leaves out folders of these names at any depth. */
+/** Arguments that leave out folders of these names at any depth. */
 export function buildUntrackedExcludeArgs(names: readonly string[]): string[] {
   return names.flatMap((name) => ["-x", `${name}/`]);
 }
 
-/** Leaves out these folders, named by their paths from the repository's root. */
+/** Arguments that leave out these folders, named by their paths from the repository's root. */
 export function buildUntrackedExactDirectoryExcludeArgs(paths: readonly string[]): string[] {
   return paths.flatMap((path) => ["-x", `/${normalizeDesktopInitUntrackedDisplayPath(path)}/`]);
 }

@@ -16,7 +16,7 @@ const LONGEST_SILENCE_MS = 5 * 60_000;
 /** A returned promise is awaited before the next entry comes. */
 export type OnEntry = (entry: string) => Promise<void> | void;
 
-/** Gives a program's NUL-separated output entry by entry; empty ones are left out. A slow `onEntry` slows the program. */
+/** Calls `onEntry` for each non-empty entry of a program's NUL-separated output. A slow `onEntry` slows the program. */
 export async function streamNullSeparatedCommand(
   command: string,
   args: readonly string[],
@@ -28,7 +28,7 @@ export async function streamNullSeparatedCommand(
   const child = startCommand(command, args, options);
   const ended = Promise.withResolvers<number | null>();
   child.on("error", ended.reject).on("close", ended.resolve);
-  // Looked at only once the output has ended.
+  // Prevents an unhandled rejection: the promise is awaited only once the output has ended.
   ended.promise.catch(() => {});
   let errors = "";
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
@@ -43,7 +43,7 @@ export async function streamNullSeparatedCommand(
   let endSilence = startWaiting();
   try {
     for await (const chunk of child.stdout) {
-      // The time that the entries take is the caller's.
+      // The time that the caller takes for the entries doesn't count.
       endSilence();
       await entries.read(chunk);
       endSilence = startWaiting();
@@ -58,7 +58,7 @@ export async function streamNullSeparatedCommand(
   }
 }
 
-/** Answers whether it could. */
+/** False if git has to be started in the usual way. */
 async function streamFromGitShell(
   args: readonly string[],
   options: StartProgramOptions,
@@ -67,7 +67,7 @@ async function streamFromGitShell(
   const [allArgs, allOptions] = prepareCommand("git", args, options);
   const limit = { countsSilence: true, timeoutMs: LONGEST_SILENCE_MS };
   const run = await runInGitShell(allArgs, { ...allOptions, ...limit }, async ({ errorPath, exitCode, outputPath }) => {
-    // To open a stream takes longer than most listings.
+    // Opening a stream takes longer than reading most listings.
     const isShort = statSync(outputPath).size <= MAX_SHORT_OUTPUT_BYTES;
     for await (const chunk of isShort ? [readFileSync(outputPath)] : createReadStream(outputPath))
       await entries.read(chunk);

@@ -7,11 +7,11 @@ interface UnusableGit {
   summary: string;
   /** What the person can do. */
   action: string;
-  /** What git says. */
+  /** The message of the underlying error. */
   reason: string;
 }
 
-/** Git can't say what a folder holds. The message has all of it for people; pages may show the parts. */
+/** Git can't read a folder. The message has all details for people, and pages may show them one by one. */
 export class UnusableGitError extends Error {
   override readonly name = "UnusableGitError";
   readonly details: UnusableGit;
@@ -22,7 +22,7 @@ export class UnusableGitError extends Error {
   }
 }
 
-/** Tells a computer without a working git from a repository that git refuses. */
+/** Call this after git has failed in a repository. Throws if git can't run on this computer at all. */
 export async function assertGitRuns(platform: NodeJS.Platform = process.platform): Promise<void> {
   try {
     await runGit(tmpdir(), ["--version"]);
@@ -30,7 +30,7 @@ export async function assertGitRuns(platform: NodeJS.Platform = process.platform
     throw new UnusableGitError({
       code: "git_unavailable",
       summary: "Git can't run on this computer.",
-      // The git that comes with macOS only stands for a package, which big updates take away.
+      // The git that comes with macOS needs a package that big updates remove.
       action: platform === "darwin" ? 'Run "xcode-select --install" in Terminal.' : "Install it, then try again.",
       reason: errorMessage(error),
     });

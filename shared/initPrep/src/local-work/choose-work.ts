@@ -2,33 +2,36 @@ import type { UntrackedExclusionMatcher } from "@orvane/forgebay-core/init-contr
 import type { FolderWork } from "./local-work.ts";
 import { findUnticked } from "./untracked-defaults.ts";
 
-/** What of a project's uncommitted work travels, as the person has decided. */
+/** Which uncommitted work travels, as the person has decided. */
 export interface WorkDecisions {
   copyLocalChanges: boolean;
   /** Whether new files travel. */
   includeUntrackedArchives: boolean;
-  /** What of new and hidden files stays here. Null for nothing. */
+  /** The new and hidden files that stay here. Null for none. */
   untrackedExclusionMatcher: UntrackedExclusionMatcher | null;
-  /** The new files of which git knew before, from the project's root: people saw them as changes. By default, none. */
+  /**
+   * Files that were already in git's index when the person decided, and so shown as changes. Their paths begin at the
+   * project's root.
+   */
   addedFiles?: readonly string[];
 }
 
 /**
- * How what has changed in a file gets to the machine:
+ * How a file's changes get to the machine:
  *
  * - patch: by the repository's patches
  * - staged: only what was staged before the person hid the file
  * - copy: as the file lies here
  * - large: not at all, unless Git LFS keeps the file, since git then has only a pointer to it
- * - unticked: not at all, since the person left it out while it was new. Git was told of it later
+ * - unticked: not at all, since the person left it out while it was new, and added it to git later
  * - stays: not at all
  */
 export type Way = "patch" | "staged" | "copy" | "large" | "unticked" | "stays";
 
-/** By the paths from the repository's root. Who isn't among them hadn't changed when the work was listed. */
+/** Keyed by paths from the repository's root. Files without an entry hadn't changed when the work was listed. */
 export type ChosenWork = ReadonlyMap<string, Way>;
 
-/** Decides once for each changed or hidden file of a repository, out of all that the person has ticked. */
+/** Decides how each changed or hidden file of a repository travels, from all of the person's decisions. */
 export function chooseWork(
   folders: readonly FolderWork[],
   {
@@ -39,7 +42,7 @@ export function chooseWork(
     isLeftOut,
     untrackedExclusionMatcher,
   }: WorkDecisions & {
-    /** Goes before the paths that people see. */
+    /** Put before a path from the repository's root to get the path that people see. */
     displayPrefix: string;
     /** Whether the person has unticked the file in the review. Takes its path from the repository's root. */
     isLeftOut(path: string): boolean;
@@ -49,7 +52,7 @@ export function chooseWork(
   const excludedPaths = new Set(untrackedExclusionMatcher?.excludedPaths);
   const unticked = findUnticked(untrackedExclusionMatcher);
   const seenAsChanges = new Set(addedFiles);
-  // A folder is left out with the files alone that were new when people saw it.
+  // Leaving out a folder leaves out only the files that were new when the person saw it.
   const isUnticked = (path: string) =>
     excludedPaths.has(path) || (!seenAsChanges.has(path) && unticked.isExcluded(path));
   for (const { added, changed, hidden, kind } of folders) {
@@ -74,7 +77,7 @@ export function chooseWork(
   return ways;
 }
 
-/** Whether a file that Git LFS keeps comes as it lies here, beside the pointer to it. */
+/** Whether the content of a Git LFS file is copied as it is here. Git itself has only a pointer to it. */
 export function takesLargeFile(chosen: ChosenWork, path: string): boolean {
   return [undefined, "patch", "large"].includes(chosen.get(path));
 }

@@ -32,7 +32,7 @@ test("local changes are counted without the client's own files, dependencies and
   });
 });
 
-test("a partial clone shows its changes without what it has never fetched", async () => {
+test("doesn't need the missing file contents of a partial clone to list its changes", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("origin", { "old.txt": "Ahoy\n".repeat(9) });
   git("origin", "config", "uploadpack.allowFilter", "true");
@@ -59,7 +59,7 @@ test("the summary of several repositories shows the first hundred paths", async 
   expect(state.untrackedPathPreview.slice(80)).toHaveLength(20);
 });
 
-test("a head may lack its commit or its branch", async () => {
+test("reads a HEAD without a commit, and one without a branch", async () => {
   const { root, createRepo, git, write } = createTestProject();
   write({ "new/x": "" });
   git("new", "init", "--quiet", "--initial-branch=main", "--template=");

@@ -51,10 +51,10 @@ export function sumUpLocalWork(work: LocalWork, copyLocalChanges: boolean | null
   return { ...combined, pathPreviewTruncated: count > shown };
 }
 
-/** Null for what a repository doesn't have: a branch while its HEAD is detached, a commit at its start. */
+/** `branch` is null while HEAD is detached, `commit` before the first commit. */
 export async function readGitHeadInfo(repoRoot: string): Promise<GitHeadInfo> {
   const branch = await readSymbolicRef(repoRoot, "HEAD");
   const commit = await readHeadCommit(repoRoot, branch);
-  // Git's own short form is longer where a tag has the same name.
+  // Not git's own short form, which begins with "heads/" if a tag has the same name.
   return { branch: branch?.replace(/^refs\/heads\//, "") ?? null, commit };
 }

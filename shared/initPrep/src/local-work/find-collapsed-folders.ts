@@ -20,8 +20,8 @@ const HEAVY_FOLDERS = [
 const IN_HEAVY_FOLDERS = DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES.map((name) => `:(glob)**/${name}/**`);
 
 /**
- * Finds the folders named like dependencies or build output of which git has a part: they hold source code after all, and so do
- * new files there.
+ * Finds the folders that are named like dependencies or build output but have tracked files: they hold source code
+ * after all, and new files in them count as source code, too.
  */
 export async function findSourceFolders(repoRoot: string): Promise<string[]> {
   const tracked = await askOncePerIndex(repoRoot, "heavy folders", async () => {
@@ -37,13 +37,13 @@ export async function findSourceFolders(repoRoot: string): Promise<string[]> {
   return tracked.filter((folder) => !ignored.has(folder));
 }
 
-/** Arguments that keep a listing of a repository out of what stays at home by default. */
+/** Arguments that make `git ls-files` skip the folders that are left out by default. */
 export function buildDefaultExcludeArgs(sourceFolders: readonly string[]): string[] {
   const toPattern = (folder: string) => `!/${folder.replace(/[\\*?[]/g, "\\$&")}/`;
   return [...HEAVY_FOLDERS, ...sourceFolders.flatMap((folder) => ["-x", toPattern(folder)])];
 }
 
-/** The outermost folders named like dependencies or build output of which git has nothing. Nobody goes through them. */
+/** Finds the outermost folders without tracked files that are named like dependencies or build output. */
 export async function findHeavyFolders(repoRoot: string, excludeArgs: readonly string[]): Promise<string[]> {
   const found: string[] = [];
   await streamGitNullSeparatedPaths(repoRoot, [...UNTRACKED_FILES, "--ignored", "--directory", ...excludeArgs], {
@@ -57,7 +57,7 @@ export async function findHeavyFolders(repoRoot: string, excludeArgs: readonly s
   return found.filter((folder) => !ignored.has(folder));
 }
 
-/** The folders in which coding agents keep worktrees, as far as they are there. */
+/** The existing folders in which coding agents keep worktrees. */
 export async function findAgentWorktreeFolders(repoRoot: string): Promise<string[]> {
   const places = DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.map((path) => exists(join(repoRoot, path)));
   if (!(await Promise.all(places)).includes(true)) return [];
@@ -75,7 +75,7 @@ export async function findAgentWorktreeFolders(repoRoot: string): Promise<string
   return [...found];
 }
 
-/** Those that a file lies in. */
+/** The folders around a file that are named like dependencies or build output. */
 function* listHeavyFolders(path: string): Generator<string> {
   for (let start = 0, end = path.indexOf("/"); end >= 0; start = end + 1, end = path.indexOf("/", start)) {
     if (isAutoExcludedName(path.slice(start, end))) yield path.slice(0, end);

@@ -10,7 +10,7 @@ const ALONE = {
   selectedProjectRootEntryRelPaths: [],
 };
 
-test("before the start, repositories are named whose history or changes stay here", async () => {
+test("warns about repositories whose history or changes stay here", async () => {
   const { root, createRepo, git } = createTestProject();
   createRepo("full");
   git("full", "commit", "--quiet", "--allow-empty", "--message=Second");
@@ -34,7 +34,7 @@ test("before the start, repositories are named whose history or changes stay her
   expect(await warn(repo("full"))).toEqual([expect.stringContaining("as they were committed in full.")]);
 });
 
-test("repositories in folders beside the chosen ones are named, as far as they travel", async () => {
+test("names the repositories in plain folders that travel", async () => {
   const { root, createRepo } = createTestProject();
   for (const repo of ["group/api", "group/dist", "group/deep/er"]) createRepo(repo);
   const { nested } = await findLeftHere({
@@ -46,7 +46,7 @@ test("repositories in folders beside the chosen ones are named, as far as they t
   expect(nested).toEqual(["group/api"]);
 });
 
-test("what git is in the middle of is named until it is done", async () => {
+test("names an unfinished git operation until it ends", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("api");
   write({ "api/README.md": "2\n" });
@@ -64,7 +64,7 @@ test("what git is in the middle of is named until it is done", async () => {
     try {
       git("api", ...begin);
     } catch {
-      // It stops at a conflict.
+      // Expected: git fails, as the operation stops at a conflict.
     }
     expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual([`${operation} in api`]);
     git("api", operation, operation === "bisect" ? "reset" : "--abort");
@@ -76,7 +76,7 @@ test("what git is in the middle of is named until it is done", async () => {
   expect((await findLeftHere({ ...ALONE, repos })).unfinished).toEqual(["merge in api/lib"]);
 });
 
-test("stashes are named that hold what git didn't track, also those of submodules", async () => {
+test("names the repositories and submodules whose stashes hold untracked files", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("api", { "README.md": "1\n", ".gitmodules": '[submodule "lib"]\n\tpath = lib\n' });
   createRepo("api/lib");
@@ -93,7 +93,7 @@ test("stashes are named that hold what git didn't track, also those of submodule
   }
 });
 
-test("a long list of names ends with their number, but for shallow repositories", () => {
+test("shortens long lists of names, except for shallow repositories", () => {
   const names = ["a", "b", "c", "d", "e", "f", "g"];
   const warnings = buildLeftHereWarnings({ ...createLeftHere(), late: names, shallow: names });
   expect(warnings.map(({ message }) => message)).toEqual([

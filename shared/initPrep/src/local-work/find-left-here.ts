@@ -24,7 +24,7 @@ interface Layout extends Pick<DesktopProjectLayout, "missing" | "projectRoot" | 
   repos: readonly Repo[];
 }
 
-/** Names what people may count on and a machine won't get, as far as that can be told before a bundle is made. */
+/** Warns of what people may expect on the machine but won't get, as far as that is known before a bundle is made. */
 export async function findLeftHereWarnings(layout: Layout): Promise<LocalPrepWarning[]> {
   return buildLeftHereWarnings(await findLeftHere(layout));
 }
@@ -53,7 +53,7 @@ export async function findLeftHere({
   };
 }
 
-/** Whether git-crypt or its like is set up there. */
+/** Whether git-crypt or its like is set up in the repository. */
 function encryptsFiles(repoRoot: string): boolean {
   const path = join(locateGitDir(repoRoot).commonDir, "config");
   return isFile(path) && /\[filter "[\w-]*crypt/i.test(readFileSync(path, "latin1"));
@@ -64,7 +64,7 @@ interface NamedFolder {
   name: string;
 }
 
-/** The repository's own and those of its submodules. */
+/** The working folders of the repository and its submodules. */
 async function listFolders(repo: Repo): Promise<NamedFolder[]> {
   const folders = await listWorkingFolders(repo.repoRoot);
   return folders
@@ -85,11 +85,11 @@ async function findStashedFiles(folders: readonly NamedFolder[]): Promise<string
   return folders.filter((_folder, index) => answers[index]).map(({ name }) => name);
 }
 
-/** Those right in a folder beside the repositories. Deeper ones are only found when all of it is copied. */
+/** Finds the repositories directly in a folder that travels as it is. Deeper ones are only found when it is copied. */
 async function listNestedRepos(projectRoot: string, name: string): Promise<string[]> {
   const folder = join(projectRoot, name);
   if (!findEntry(folder)?.isDirectory()) return [];
-  // Packing says what is wrong with one that can't be read.
+  // If the folder can't be read, packing reports why.
   const children = await readdir(folder).catch(() => []);
   const repos = children.filter((child) => findEntry(join(folder, child, ".git")));
   const travels = (child: string) =>

@@ -1,4 +1,4 @@
-/** What a person should know before the start. */
+/** Something that the person should know before the project goes to a machine. */
 export interface LocalPrepWarning {
   code: string;
   severity: "warning";
@@ -12,11 +12,11 @@ interface Row {
   title: string;
   /** Gets the names, joined by commas. */
   message(names: string, count: number): string;
-  /** Names all that it concerns, however many. */
+  /** Lists all names, however many. */
   isWhole?: true;
 }
 
-/** All that people may count on and a machine doesn't get, or the other way round, in the order in which they read it. */
+/** What people may expect on the machine but don't get, or get without expecting it. Shown in this order. */
 const ROWS = {
   shallow: {
     code: "shallow_git_history",
@@ -35,7 +35,7 @@ const ROWS = {
     title: "Encrypted files",
     message: (names) => `They travel as they were committed in ${names}. Commit your changes to them first.`,
   },
-  /** Such as "merge in api". */
+  /** Here, each name is an operation and its repository, such as "merge in api". */
   unfinished: {
     code: "unfinished_git_operation",
     title: "Git is in the middle of something",
@@ -52,7 +52,7 @@ const ROWS = {
     title: "Stashes stay here",
     message: (names) => `They hold work that you have left out, in ${names}. With it, they come along.`,
   },
-  /** No list of new files has them. */
+  /** New files in stashes, which the list of new files doesn't show. */
   stashedFiles: {
     code: "git_stashes_with_new_files",
     title: "Stashes hold new files",
@@ -65,7 +65,7 @@ const ROWS = {
     message: (names) =>
       `You have left these out, though they are added to Git: ${names}. Commit them to take them along.`,
   },
-  /** Nobody can tell a new name from another file. */
+  /** Left-out files that no longer exist. They may have been renamed: a renamed file can't be told from a new one. */
   gone: {
     code: "left_out_files_gone",
     title: "Left out, and gone",
@@ -84,7 +84,7 @@ const ROWS = {
   },
 } satisfies Record<string, Row>;
 
-/** By the kind of what stays: the repositories or files that it concerns, by their paths from the project's root. */
+/** For each kind of warning, the repositories or files that it concerns, mostly as paths from the project's root. */
 export type LeftHere = Record<keyof typeof ROWS, string[]>;
 
 const MOST_NAMES = 5;
@@ -102,7 +102,7 @@ export function buildLeftHereWarnings(leftHere: LeftHere): LocalPrepWarning[] {
   });
 }
 
-/** As people know it: by its path, or by its name where it is the whole project. */
+/** The repository's path, or its name if it is the whole project. */
 export function nameRepo({ displayName, relPath }: { displayName: string; relPath: string }): string {
   return relPath === "." ? displayName : relPath;
 }

@@ -18,32 +18,35 @@ import { isNestedRepoEntry, isRepoInitArtifactPath, UNTRACKED_FILES } from "./un
 import { listWorkingFolders, type WorkingFolder } from "./working-folders.ts";
 
 /**
- * What the commits of one working folder don't have. Its new files are only counted: there may be very many, and they are
- * listed again when they are copied. Plain data.
+ * The uncommitted work of one working folder. New files are only counted: there may be very many, and they are listed
+ * again when they are copied. Plain data, since it goes to a worker thread.
  */
 export interface FolderWork extends WorkingFolder {
-  /** Tracked files that aren't as the last commit has them, also deleted ones. From the repository's root, as are all. */
+  /**
+   * Tracked files that differ from the last commit, also deleted ones. These paths, and those in `added` and `hidden`,
+   * begin at the repository's root.
+   */
   changed: string[];
-  /** Those of them that the last commit doesn't have. */
+  /** Those in `changed` that the last commit doesn't have. */
   added: string[];
-  /** Tracked files whose changes git is told to pass over, changed or not. */
+  /** Tracked files whose changes git is told to ignore (`skip-worktree`, `assume-unchanged`), changed or not. */
   hidden: string[];
-  /** Begins at the folder. */
+  /** The number of changed and new files, and some of their paths, relative to the folder. */
   summary: DirtyWorktreeState;
 }
 
-/** By the repositories' paths from the project's root. */
+/** Keyed by the repositories' paths from the project's root. */
 export type LocalWork = ReadonlyMap<string, readonly FolderWork[]>;
 
 type Repo = Pick<DesktopProjectLayoutRepo, "isPersonal" | "relPath" | "repoRoot">;
 
-/** By what goes before a working folder's paths from the project's root. */
+/** The new files of each working folder, keyed by the folder's prefix from the project's root. */
 export type UntrackedFiles = Map<string, PathPreviewAccumulator>;
 
-/** Lists all that the selected repositories' commits don't have. */
+/** Lists the uncommitted work of the selected repositories. */
 export async function readLocalWork(
   { repos }: { repos: readonly Repo[] },
-  /** Where they have just been listed. */
+  /** Given if they have just been listed, to save listing them again. */
   untrackedFiles?: UntrackedFiles,
 ): Promise<LocalWork> {
   const read = async (repo: Repo) => {
@@ -69,29 +72,29 @@ export async function readLocalWork(
   return new Map(await mapInParallel(repos, read));
 }
 
-/** Lists what is staged, and what has changed since. Of submodules, that is the commit alone: their files are their own. */
+/** Lists staged and unstaged changes. For a submodule, lists only a new commit: its files belong to its own folder. */
 export async function listChangedFiles({ folder, kind }: WorkingFolder) {
   const [staged, unstaged] = [createPathPreviewAccumulator(), createPathPreviewAccumulator()];
   const changed: string[] = [];
   const added: string[] = [];
-  // To tell renamed files, git would compare contents, which a partial clone may lack.
+  // To detect renamed files, git would compare contents, which a partial clone may lack.
   const query = ["status", "--porcelain", "--untracked-files=no", "--no-renames", "--ignore-submodules=dirty"];
   const onPath = (entry: string) => {
     const path = entry.slice(3);
-    // A file that is gone from a submodule is there again on the machine: no payload can say it.
+    // No payload can carry a deletion in a submodule: the file is there again on the machine.
     if (isRepoInitArtifactPath(path) || (kind === "submodule" && /^(?:.D|D )/.test(entry))) return;
     changed.push(path);
-    // Also those that are only announced, or that a merge brings.
+    // Also files added with `--intent-to-add`, or by the other side of a merge.
     if (/^(?:A[^AU]|[ U]A)/.test(entry)) added.push(path);
     if (entry[0] !== " ") staged.add(path);
     if (entry[1] !== " ") unstaged.add(path);
   };
-  // Of a plain folder, a machine has no commit: all its files are new.
+  // The machine gets no commits of a plain folder: all its files are new.
   if (kind !== "plain") await streamGitNullSeparatedPaths(folder, query, { onPath });
   return { added, changed, staged, unstaged };
 }
 
-/** Lists the tracked files whose changes git is told to pass over, as people do with passwords of their own. */
+/** Lists the tracked files whose changes git is told to ignore. People do that to files with their own passwords. */
 export async function listHiddenFiles({ folder }: WorkingFolder): Promise<string[]> {
   const { hidden } = await readIndexFacts(folder);
   return hidden.filter(
@@ -99,7 +102,7 @@ export async function listHiddenFiles({ folder }: WorkingFolder): Promise<string
   );
 }
 
-/** Gives the files that a machine wouldn't have of its commits, and with "/" at the end repositories that nobody has added. */
+/** Lists the files that don't come with the commits, and untracked nested repositories with "/" at the end. */
 export async function streamNewFiles(
   { folder, kind, prefix }: WorkingFolder,
   args: readonly string[],
@@ -112,9 +115,10 @@ export async function streamNewFiles(
       if (isRepoInitArtifactPath(path)) return;
       if (kind === "repository") return onFile(path);
       assertInRepository(prefix + path);
-      // Git may have looked only into the index, or into another folder that the settings name.
+      // Git lists a path behind a link if it only reads the index, or if `core.worktree` names another folder.
       if (isBehindLink(folder, path)) return;
-      // During a merge, git lists each version of a file. Submodules are listed by themselves.
+      // Skips repetitions: during a merge, git lists a file once for each version. In a plain folder, also skips files
+      // that are deleted, and submodules, which are working folders of their own.
       const isListed = path === last || (kind === "plain" && !isNestedRepoEntry(path) && !isFileThere(path));
       last = path;
       return isListed ? undefined : onFile(path);
@@ -122,14 +126,14 @@ export async function streamNewFiles(
   });
 
   function isFileThere(path: string): boolean {
-    // By a name that isn't Unicode nobody finds it. Whoever copies it says so.
+    // A file whose name isn't Unicode can't be looked up. It counts as there, so that copying it reports the problem.
     return path.includes("\ufffd") || findEntry(join(folder, path))?.isDirectory() === false;
   }
 }
 
 /**
- * Gives the files of a repository that travels as a plain folder, with those of all repositories in it. What they ignore stays
- * at home, as their secrets mostly are, and so does what stays by default.
+ * Lists the files of a repository that travels as a plain folder, with those of all repositories in it. Leaves out
+ * ignored files, since most secrets are among them, and the folders that are left out by default.
  */
 export async function streamPlainFolder(root: string, onFile: OnEntry): Promise<void> {
   for (const folder of await listWorkingFolders(root, "plain")) {
@@ -143,7 +147,7 @@ export async function streamPlainFolder(root: string, onFile: OnEntry): Promise<
   }
 }
 
-/** Gives the new files that git knows of, from the project's root. */
+/** Lists the files that were added to git since the last commit, as paths relative to the project's root. */
 export function listAddedFiles(work: LocalWork): string[] {
   return [...work].flatMap(([relPath, folders]) =>
     folders.flatMap(({ added }) => added.map((path) => getRepoPathPrefix({ relPath }) + path)),

@@ -22,29 +22,29 @@ import {
 } from "./untracked-tree.ts";
 import type { WorkingFolder } from "./working-folders.ts";
 
-/** How many sizes one look reads. It counts the other files all the same. */
+/** How many file sizes one listing reads. Further files are only counted. */
 export const DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS = 20_000;
 
-/** Sizes read at a time. */
+/** How many file sizes are read at a time. */
 const BATCH_SIZE = 64;
 
 /** A working folder, or a part of it. */
 export interface UntrackedTarget extends WorkingFolder {
-  /** Goes before its paths, which then begin at the project's root. */
+  /** Put before the folder's paths to make them begin at the project's root. */
   prefix: string;
   args: readonly string[];
-  /** Of the working folder: they are shown like any other. */
+  /** Folders that are named like dependencies or build output but hold source code: shown like any other folder. */
   sourceFolders: readonly string[];
-  /** Whether a hidden file is asked for. */
+  /** Whether to list a file whose changes git is told to ignore. By default, all are listed. */
   isAskedFor?(path: string): boolean;
-  /** Gets each file's path from the working folder, unless the repository is personal. */
+  /** Called with each new file's path, relative to the working folder. Not called for a personal repository. */
   onFile?(path: string): void;
-  /** Shows its files and folders without what they hold, and leaves them all at home by default. */
+  /** Shows the repository's folders without their content, and leaves out everything by default. */
   isPersonal?: boolean;
 }
 
 const PERSONAL = { autoExclude: true, heavyReason: "May hold keys, passwords or sessions" };
-/** People do so with what they have changed for themselves alone. */
+/** Left out by default: people hide changes from git that they have made only for themselves. */
 const HIDDEN = { autoExclude: true, heavyReason: "Git is told to pass over its changes" };
 
 /** Puts the untracked files of all targets into one tree. */
@@ -68,7 +68,7 @@ export async function readUntrackedTree({
     for (const path of hidden) {
       const added = addUntrackedFile(root, prefix + path);
       Object.assign(added.file, HIDDEN);
-      // Nobody would find it in a closed one.
+      // Shows the folders' content: in a closed folder, nobody would find the file.
       for (const folder of added.folders) folder.isSource = true;
       await sizes.read(join(repoRoot, path), added);
     }
@@ -122,7 +122,7 @@ function createSizeReader(maxStats: number) {
   let batch: Promise<void>[] = [];
   return { read, settle };
 
-  /** Gives a promise when the caller should wait. */
+  /** Returns a promise if the caller should wait. */
   function read(path: string, { file, folders }: AddedFile): Promise<void> | void {
     if (left <= 0) return;
     left -= 1;

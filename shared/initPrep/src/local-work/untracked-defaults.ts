@@ -13,12 +13,12 @@ export const UNTRACKED_FILES = ["ls-files", "--others", "--exclude-standard"] as
 
 const autoExcludedNames: ReadonlySet<string> = new Set(DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES);
 
-/** Whether a folder of this name stays at home unless the person wants it. */
+/** Whether a folder of this name is left out unless the person chooses it. */
 export function isAutoExcludedName(name: string): boolean {
   return autoExcludedNames.has(name);
 }
 
-/** What a person has left out. Dependencies and the like stay at home by themselves: no reason to keep anything else. */
+/** Drops the default exclusions: files in git's index or a stash stay here only if the person has left them out. */
 export function findUnticked(matcher: UntrackedExclusionMatcher | null): UntrackedExclusionMatcher {
   const excludedPaths = matcher?.excludedPaths.filter((path) => !isUsualFolder(path)) ?? [];
   return createDesktopInitUntrackedExclusionMatcher({ version: DESKTOP_INIT_UNTRACKED_TREE_VERSION, excludedPaths });
@@ -29,23 +29,23 @@ function isUsualFolder(path: string): boolean {
   return isAgentsFolder || (path.endsWith("/") && isAutoExcludedName(basename(path)));
 }
 
-/** Whether the path, from a repository's root, is the client's own. */
+/** Whether the path, from a repository's root, is the client's own folder or lies in it. */
 export function isRepoInitArtifactPath(path: string): boolean {
   return path === PROJECT_METADATA_DIR_NAME || path.startsWith(`${PROJECT_METADATA_DIR_NAME}/`);
 }
 
-/** Whether a listing names a folder, with "/" at its end: git looks into none that has a repository of its own. */
+/** Whether a listed path is a nested repository: git lists its folder, with "/" at the end, but not its files. */
 export function isNestedRepoEntry(path: string): boolean {
   return path.endsWith("/");
 }
 
-/** Such a folder stays at home unless the person wants it: its history would, and what it ignores would travel. */
+/** A nested repository is left out unless the person chooses it: its files would travel without its history. */
 export async function classifyNestedRepo(folder: string): Promise<{ autoExclude: boolean; heavyReason: string }> {
   const isLinkedWorktree = (await readEntry(join(folder, ".git")))?.isFile();
   return { autoExclude: true, heavyReason: isLinkedWorktree ? "Git worktree" : "Git repository" };
 }
 
-/** A link named like a dependency or build folder stands for one. */
+/** Whether the path is a symlink named like a dependency or build folder. Such links are left out by default, too. */
 export async function isDefaultExcludedUntrackedSymlink(path: string): Promise<boolean> {
   return isAutoExcludedName(basename(path)) && !!(await readEntry(path))?.isSymbolicLink();
 }

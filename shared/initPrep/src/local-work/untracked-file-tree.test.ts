@@ -19,7 +19,7 @@ function flatten(nodes: readonly UntrackedTreeNode[]): UntrackedTreeNode[] {
   return nodes.flatMap((node) => [node, ...flatten(node.children)]);
 }
 
-test("the tree shows what travels, and why the rest stays at home", async () => {
+test("the tree shows what travels, and why the rest is left out", async () => {
   const { root, createRepo, git, projectLayout, write } = createProject(".");
   write({
     "l[i]b/dist/kept.js": "",
@@ -100,7 +100,7 @@ test("the tree shows what travels, and why the rest stays at home", async () => 
   });
 });
 
-test("a long folder is listed in part and read page by page, and its defaults are whole", async () => {
+test("lists a long folder in part and reads it page by page, with all default exclusions", async () => {
   const { projectLayout, write } = createProject("api", "web");
   const names = Array.from({ length: 1200 }, (_, index) => `file${String(index).padStart(4, "0")}`);
   write(Object.fromEntries(names.map((name) => [`api/${name}`, "1"])));
@@ -116,7 +116,7 @@ test("a long folder is listed in part and read page by page, and its defaults ar
     childrenTruncated: true,
   });
   expect(api?.children.map(({ label }) => label)).toEqual(["big", ...names.slice(0, 499)]);
-  // Behind the first children, yet left out.
+  // api/node_modules isn't among the listed children, but is left out all the same.
   expect(tree.defaultExclusions.excludedPaths).toEqual([
     ...AGENT_FOLDERS.map((path) => `api/${path}`),
     "api/node_modules/",
@@ -136,7 +136,7 @@ test("a long folder is listed in part and read page by page, and its defaults ar
   await expect(readPage(" ")).rejects.toThrow("Untracked tree children require a directory path.");
 });
 
-test("a tree of very many folders leaves the lowest ones to be asked for", async () => {
+test("lists the deepest folders of a very large tree without their files", async () => {
   const { projectLayout, write } = createProject(".");
   const paths = Array.from({ length: 60 }, (_, folder) =>
     Array.from({ length: 100 }, (_, file) => `d${folder}/f${file}`),
@@ -147,7 +147,7 @@ test("a tree of very many folders leaves the lowest ones to be asked for", async
   expect(roots.at(-1)).toMatchObject({ path: "d9", descendantFileCount: 100, childrenTruncated: true, children: [] });
 });
 
-test("the tree has what git passes over, and the files of repositories inside", async () => {
+test("the tree has files whose changes git is told to ignore, and those of nested repositories", async () => {
   const { createRepo, git, projectLayout, root, write } = createProject("shop");
   write({ "shop/conf.yml": "", "shop/src/build/gone": "", "shop/src/build/key": "", "shop/.gitignore": "build/\n" });
   git("shop", "add", "--all", "--force");

@@ -37,7 +37,7 @@ export interface UntrackedFileTree {
 
 const AGENT_WORKTREE_CLASSIFICATION = { autoExclude: true, heavyReason: "Disposable agent worktree" };
 
-/** The files that git neither tracks nor ignores, or whose changes it passes over, and what of them stays at home by default. */
+/** Lists new files and tracked files whose changes git is told to ignore, and which of them stay here by default. */
 export async function enumerateUntrackedFileTree({
   projectLayout: { repos },
   maxStats = DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
@@ -45,7 +45,7 @@ export async function enumerateUntrackedFileTree({
 }: {
   projectLayout: Pick<DesktopProjectLayout, "repos">;
   maxStats?: number;
-  /** Gets the new files, for whoever counts them. */
+  /** Filled with the new files, so that they needn't be listed again to count them. */
   untrackedFiles?: UntrackedFiles;
 }): Promise<UntrackedFileTree> {
   const folders = await mapInParallel(repos, async ({ isPersonal, ...repo }) =>
@@ -77,7 +77,7 @@ export async function enumerateUntrackedFileTree({
   }
 
   const { descendantFileCount, sizeBytes, statedDescendantCount } = root;
-  // An agent may make its worktrees later.
+  // Excluded even if they don't exist: an agent may make its worktrees later.
   const reserved = repos.flatMap((repo) =>
     DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS.map((path) => `${getRepoPathPrefix(repo)}${path}/`),
   );

@@ -21,18 +21,18 @@ export interface UntrackedTreeChildrenPage {
   version: typeof DESKTOP_INIT_UNTRACKED_TREE_VERSION;
   dirPath: string;
   children: UntrackedTreeNode[];
-  /** Null when nothing comes after this page. */
+  /** The `offset` of the next page. Null after the last page. */
   nextOffset: number | null;
 }
 
-/** One page of what an untracked folder holds, be it left out by default or not. */
+/** Returns one page of an untracked folder's children, even if the folder is left out by default. */
 export async function enumerateUntrackedTreeChildren({
   projectLayout: { repos },
   maxStats = DEFAULT_UNTRACKED_ENUMERATION_MAX_STATS,
   ...asked
 }: {
   projectLayout: Pick<DesktopProjectLayout, "repos">;
-  /** From the project's root. */
+  /** Relative to the project's root. */
   dirPath: string;
   offset?: number;
   limit?: number;
@@ -62,7 +62,7 @@ export async function enumerateUntrackedTreeChildren({
   };
 }
 
-/** The working folders below this path, and the part of another one in which it lies. */
+/** Finds the working folders inside the path, and the one around it, limited to the files inside the path. */
 async function findTargets(
   folders: readonly WorkingFolder[],
   rootPrefix: string,
@@ -70,7 +70,7 @@ async function findTargets(
   { isNested = false } = {},
 ): Promise<UntrackedTarget[]> {
   const shown = folders.map((folder) => ({ ...folder, prefix: rootPrefix + folder.prefix }));
-  // Inner ones come after those around them.
+  // The last match is the innermost folder: nested folders come after the folders around them.
   const owner = shown.findLast(({ prefix }) => `${path}/`.startsWith(prefix));
   const inOwner = owner ? path.slice(owner.prefix.length) : "";
   const nested = owner && findNestedRepo(owner.folder, inOwner);
@@ -85,9 +85,9 @@ async function findTargets(
     return {
       ...folder,
       args: [
-        // What nobody can choose there stays at home.
+        // In a nested repository, what is left out by default can't be chosen, so it isn't shown.
         ...(isNested ? buildDefaultExcludeArgs(sourceFolders) : []),
-        // A name may hold what git takes for a pattern.
+        // Git would treat some characters in a name as a pattern.
         ...(part ? ["--", `:(literal)${part}`] : []),
       ],
       isAskedFor: (file) => !part || file.startsWith(`${part}/`),
@@ -96,7 +96,7 @@ async function findTargets(
   });
 }
 
-/** The repository that nobody has added and in which the path lies, if there is one. Git lists it without its files. */
+/** The outermost untracked repository that the path lies in, if there is one. Git lists it without its files. */
 function findNestedRepo(folder: string, path: string): string | undefined {
   const names = path.split("/").filter(Boolean);
   if (names.includes("..")) return undefined;

@@ -11,18 +11,18 @@ export interface UntrackedTreeNode {
   label: string;
   kind: "directory" | "file";
   descendantFileCount: number;
-  /** Null when nothing is known of it. */
+  /** Null if no size was read. */
   sizeBytes: number | null;
   sizeApproximate: boolean;
   heavy: boolean;
-  /** Stays at home unless the person wants it. */
+  /** Left out unless the person chooses it. */
   autoExclude: boolean;
   heavyReason: string | null;
   childrenTruncated: boolean;
   children: UntrackedTreeNode[];
 }
 
-/** More would hold up the window that they go to. What a page doesn't get at once it asks for, folder by folder. */
+/** More nodes would block the window that gets them. The page requests the rest later, folder by folder. */
 const MAX_NODES = 5_000;
 
 /** Some of a folder's children, the biggest first, with what lies in them. */
@@ -41,7 +41,7 @@ export function listUntrackedNodes(
 
   const nodes = buildNodes(takeFirst(folder.entries, offset + limit).slice(offset));
   let count = nodes.length;
-  // Grows on the way: the upper folders are listed first.
+  // `open` grows during the loop, so that upper folders are listed first.
   for (const { entries, node } of open) {
     if (count >= MAX_NODES) break;
     node.children = buildNodes(takeFirst(entries, DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR));
@@ -67,7 +67,7 @@ function buildFileNode({ autoExclude, heavyReason, label, path, sizeBytes }: Unt
   };
 }
 
-/** Without its children. */
+/** Builds the node without its children. */
 function buildFolderNode(folder: UntrackedFolder): UntrackedTreeNode {
   const { collapse, descendantFileCount, entries, isSource, label, path, statedDescendantCount } = folder;
   const { autoExclude, heavy, heavyReason } = collapse
@@ -88,7 +88,7 @@ function buildFolderNode(folder: UntrackedFolder): UntrackedTreeNode {
   };
 }
 
-/** Sorting a folder with very many files whole would hold up the window, too. */
+/** Returns the first entries in order. Sorting all entries of a folder with very many files would block the window. */
 function takeFirst(entries: UntrackedFolder["entries"], count: number): UntrackedEntry[] {
   let first: UntrackedEntry[] = [];
   let last: UntrackedEntry | undefined;

@@ -1,16 +1,16 @@
 import type { UntrackedExclusionNode } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 
-/** The untracked files of a project while they are counted. */
+/** A folder in the tree of a project's untracked files. Its counts grow while the files are listed. */
 export interface UntrackedFolder extends UntrackedExclusionNode {
   kind: "directory";
   label: string;
   descendantFileCount: number;
-  /** Of the files below it whose size was read. */
+  /** The total size of the files below it, as far as their sizes were read. */
   sizeBytes: number;
   statedDescendantCount: number;
-  /** Set when it is shown without what it holds. */
+  /** Why the folder's content isn't shown, and whether the folder is left out by default. Null if it's shown whole. */
   collapse: Collapse | null;
-  /** Whatever its name says. */
+  /** Whether it is shown like any other folder, even if it is named like dependencies or build output. */
   isSource: boolean;
   entries: Map<string, UntrackedEntry>;
 }
@@ -18,9 +18,9 @@ export interface UntrackedFolder extends UntrackedExclusionNode {
 export interface UntrackedFile extends UntrackedExclusionNode {
   kind: "file";
   label: string;
-  /** Null when it wasn't read. */
+  /** Null if the size wasn't read. */
   sizeBytes: number | null;
-  /** Why it stays at home by default; null for most. */
+  /** Why the file is left out by default; null for most files. */
   heavyReason: string | null;
 }
 
@@ -52,7 +52,7 @@ export function createUntrackedFolder(path = "", collapse: Collapse | null = nul
 
 export interface AddedFile {
   file: UntrackedFile;
-  /** All that it lies in, the root first. */
+  /** The folders around the file, the root first. */
   folders: UntrackedFolder[];
 }
 
@@ -72,7 +72,7 @@ export function addUntrackedFile(root: UntrackedFolder, path: string): AddedFile
   return { file, folders };
 }
 
-/** Shows a folder without its content, unless it is there already. */
+/** Adds a folder that is shown without its content, unless the tree already has it. */
 export function addCollapsedFolder(root: UntrackedFolder, path: string, collapse: Collapse): void {
   const { entries } = openFolders(root, path).at(-1)!;
   const label = lastSegment(path);

@@ -6,14 +6,14 @@ import { locateGitDir } from "../git/locate-git-dir.ts";
 import { readIndexFacts } from "../git/read-index-facts.ts";
 import { isSameFolder } from "../project/is-same-folder.ts";
 
-/** A folder with an index of its own, whose files a repository brings along. Plain data. */
+/** The repository's own folder, or one inside with a git index of its own, such as a submodule. Plain data. */
 export interface WorkingFolder {
   folder: string;
-  /** Goes before its paths, which then begin at the repository's root. Empty for the repository itself. */
+  /** Put before the folder's paths to make them begin at the repository's root. Empty for the repository itself. */
   prefix: string;
   /**
-   * What a machine gets of its history. Of a plain folder, none: somebody has added it without a name for the submodule, or has
-   * its git directory elsewhere.
+   * Says whether a machine gets the folder's history. It doesn't for a plain folder: .gitmodules doesn't name it, or
+   * its git directory lies elsewhere.
    */
   kind: "repository" | "submodule" | "plain";
 }
@@ -24,7 +24,7 @@ export async function listWorkingFolders(
   kind: WorkingFolder["kind"] = "repository",
 ): Promise<WorkingFolder[]> {
   const folders: WorkingFolder[] = [{ folder: repoRoot, prefix: "", kind }];
-  // Grows on the way.
+  // `folders` grows during the loop.
   for (const parent of folders) {
     const { submodules } = await readIndexFacts(parent.folder);
     const present = submodules.filter(
@@ -42,7 +42,7 @@ export async function listWorkingFolders(
   return folders;
 }
 
-/** Others don't travel: a linked worktree in a submodule's place has that of its main checkout, and a renamed one a former. */
+/** False for linked worktrees and renamed submodules: their git directories lie elsewhere and don't travel. */
 async function isGitDirInPlace(folder: string, parentFolder: string, name: string): Promise<boolean> {
   if (findEntry(join(folder, ".git"))?.isDirectory()) return true;
   const place = join(locateGitDir(parentFolder).gitDir, "modules", name);

@@ -19,7 +19,7 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { ProjectRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
-/** Adds an env file that the person has chosen to those that a scan found. */
+/** Adds an env file of the person's choice to the review, beside those that a scan found. */
 export async function addEnvFile(
   context: LocalPrepContext,
   request: Sent<ProjectRequest & { sourcePath: string }>,
@@ -42,7 +42,7 @@ export async function addEnvFile(
     if (listed.some(({ id }) => id === entry.id)) {
       throw createUserFacingEnvFileError("That file is already in the env files list.");
     }
-    // Nobody edits a copy that isn't listed: one that is there is left from an earlier time.
+    // `force` replaces a stale copy: only copies of listed files have edits to keep.
     const file = { envStagingDir: resolveDesktopInitEnvStagingDir(project), id: entry.id, sourcePath, force: true };
     if (!(await snapshotEnvStagingFile(file).catch(() => false))) {
       throw createUserFacingEnvFileError("That file couldn't be read.");
@@ -53,7 +53,7 @@ export async function addEnvFile(
   });
 }
 
-/** The dialog may have led through a link, into the project's folder or out of it. */
+/** Resolves links on the way to the file: one may lead into the project's folder or out of it. */
 async function withRealFolder(path: string): Promise<string> {
   const folder = await realpath(dirname(path)).catch(() => dirname(path));
   return join(folder, basename(path));

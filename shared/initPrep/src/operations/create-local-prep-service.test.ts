@@ -52,7 +52,7 @@ function createClient() {
     repo,
     resolveStateDir,
     service,
-    /** What the client may change in the project's folder. */
+    /** Reads those parts of the project's folder that the client changes. */
     readFolder: () => ({
       entries: readdirSync(repo.repoRoot),
       settings: ["api", "web"].map((name) =>
@@ -68,7 +68,7 @@ function createClient() {
   };
 }
 
-test("a project is taken up, found again after a restart, and given up without a trace", async () => {
+test("a project can be started twice and given up without a trace", async () => {
   const { events, readFolder, repo, resolveStateDir, service } = createClient();
   const before = readFolder();
   expect(await service.getSnapshot({ repo, selectedAgents: { codex: true } })).toMatchObject({
@@ -92,7 +92,7 @@ test("a project is taken up, found again after a restart, and given up without a
     children: [{ path: "api/draft.md" }],
   });
 
-  // The second start finds its marks in the folder, and writes none.
+  // The second start finds what the first one wrote into the folder, and adds nothing.
   await service.initializeLocalPrep({ repo });
   expect(await service.destroyLocalState({ repo })).toMatchObject({ phase: "destroyed", backendJob: null });
   expect(readFolder()).toEqual(before);
@@ -101,7 +101,7 @@ test("a project is taken up, found again after a restart, and given up without a
   expect(service.hasActiveLocalWork()).toBe(false);
 });
 
-test("a project can be given up on a full disk, which makes room", async ({ skip }) => {
+test("giving up a project works on a full disk, and frees space", async ({ skip }) => {
   const { readFolder, repo, resolveStateDir, service } = createClient();
   const before = readFolder();
   mountSmallDisk(resolveStateDir(), skip);
@@ -119,7 +119,7 @@ test("an operation keeps the account that it began with", async () => {
   expect(existsSync(resolveStateDir(noor))).toBe(false);
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
 
-  // For the other account the service knows no such job.
+  // The job belongs to the first account, but the request is sent for the account that is signed in by now.
   writeState({ backendJob: { jobId: "job-1" } });
   controlPlaneClient.destroyDesktopInitAndStartOver.mockResolvedValue({ destroyed: false });
   accountScopeProvider.mockResolvedValueOnce(mira!);
@@ -127,13 +127,13 @@ test("an operation keeps the account that it began with", async () => {
   expect(existsSync(resolveStateDir())).toBe(true);
 });
 
-test("local state goes only when the service has nothing of the project any more", async () => {
+test("local state is deleted only once the service has nothing of the project any more", async () => {
   const { accountScopeProvider, controlPlaneClient, repo, resolveStateDir, service, writeState } = createClient();
   const { destroyDesktopInitAndStartOver: destroy, fetchDesktopInitJobProgress: progress } = controlPlaneClient;
   await service.initializeLocalPrep({ repo });
   writeState({ backendJob: { jobId: " job-1 " } });
 
-  // Nobody can say who is signed in, either.
+  // While offline, the client can't find out who is signed in, either.
   accountScopeProvider.mockResolvedValueOnce(mira!).mockRejectedValue(new Error("no answer"));
   destroy.mockRejectedValueOnce(new Error("offline"));
   await expect(service.destroyLocalState({ repo })).rejects.toThrow("offline");
@@ -152,7 +152,7 @@ test("local state goes only when the service has nothing of the project any more
   expect(existsSync(resolveStateDir())).toBe(false);
 });
 
-test("a start that fails tells why, and where there is a state, keeps it", async () => {
+test("a start that isn't possible says why, and leaves an existing project as it is", async () => {
   const { events, readFolder, repo, resolveStateDir, service, writeState } = createClient();
   const before = readFolder();
   const lock = join(resolveStateDir(), "desktop-init.lock.json");
@@ -179,7 +179,7 @@ test("a start that fails tells why, and where there is a state, keeps it", async
   });
 });
 
-test("a project whose state can't be read at the moment neither begins anew nor passes for given up", async () => {
+test("a project whose state can't be read at the moment is neither restarted nor treated as given up", async () => {
   const { repo, resolveStateDir, service, writeState } = createClient();
   await service.initializeLocalPrep({ repo });
   writeState({ upload: { status: "committed" }, phase: "remote_provisioning", backendJob: { jobId: "job-1" } });
@@ -194,7 +194,7 @@ test("a project whose state can't be read at the moment neither begins anew nor 
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "remote_provisioning" });
 });
 
-test("scans that ended with an earlier client can be repeated", async () => {
+test("scans that stopped when an earlier client ended can be repeated", async () => {
   const { events, repo, service, writeState } = createClient();
   const row = (status: string) => ({ status, updatedAt: "then" });
   const scanState = { env_and_secrets: row("reviewable"), databases: row("running"), services: row("rescanning") };

@@ -53,28 +53,28 @@ export interface LocalPrepServiceDeps extends Omit<RunScansDeps, "isPackaged">, 
   /** Rejects when nobody is signed in. */
   accountScopeProvider?(): Promise<ForgebayAccountScope | null>;
   controlPlaneClient: InitJobService;
-  /** Gives the client's own tool where the user has none that fits. */
+  /** Provides the client's own dump tool if the user has no suitable one. */
   databaseDumpToolResolver?: ManagedPostgresDumpToolResolver | null;
-  /** Names the places of other programs' files. */
+  /** Environment variables. Some say where other programs keep their files. */
   env?: NodeJS.ProcessEnv;
   /** Lets people choose among an agent's skills. */
   individualAgentSkills?: boolean;
   isPackaged?: boolean;
   /** Awaited before git looks at a project. */
   prepareGit?(): Promise<void>;
-  /** Hears when the first work begins and when the last has ended. */
+  /** Called when the first work begins and when the last has ended. */
   onActiveLocalWorkChange?(): void;
-  /** Hears of every change of a project. */
+  /** Called with every change of a project. */
   onEvent?(snapshot: AnyLocalPrepSnapshot): void;
   /** Longest wait for one Git host. */
   repoSshVerifyTimeoutMs?: number;
   /** How long uploads wait for storage. */
   uploadTiming?: UploadTiming;
-  /** Hears of failures that people can mend by themselves. */
+  /** Called for failures that people can fix themselves. */
   reportRecoverableError?: ReportRecoverableError;
 }
 
-/** Brings projects from a folder on this computer to a machine. What pages send arrives here as it came. */
+/** Brings projects from a folder on this computer to a machine. Each operation checks the request that a page sent. */
 export function createDesktopLocalPrepService({
   accountScopeProvider = async () => null,
   controlPlaneClient,

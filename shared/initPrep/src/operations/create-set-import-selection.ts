@@ -5,7 +5,7 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import type { SelectionRequest, Sent } from "./requests.ts";
 
-/** Makes the operation that keeps which of the things that a scan found travel along. */
+/** Makes an operation that stores which of a scan's findings travel along. */
 export function createSetImportSelection({
   label,
   normalize,
@@ -13,7 +13,7 @@ export function createSetImportSelection({
   selectionField,
   texts,
 }: {
-  /** As in "Cannot change … after upload is committed." */
+  /** Completes the error "Cannot change … after upload is committed." */
   label: string;
   normalize(scan: Readonly<JsonRecord>, selection: Readonly<JsonRecord>): Record<string, boolean>;
   scanField: "agentConfig" | "agentThreadHistory";

@@ -5,7 +5,7 @@ import { createInitJobCalls, type InitJobService } from "../upload/init-job-serv
 import { destroyRemoteInit } from "./destroy-remote-init.ts";
 import type { GiveUpRequest, Sent } from "./requests.ts";
 
-/** Gives a project up: first what the service has of it, then what this computer has. */
+/** Gives up a project: deletes what the service has of it, then what this computer has. */
 export function createDestroyLocalState({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
   return async function destroyLocalState(
     context: LocalPrepContext,

@@ -11,8 +11,8 @@ const REMOTE_DESTROY_POLL_INTERVAL_MS = 1_000;
 const REMOTE_DESTROY_TIMEOUT_MS = 120_000;
 
 /**
- * Has the service end a project's job and everything that it made. Resolves when nothing of it is left. The state knows
- * the job better than a page.
+ * Has the service end a project's job and delete everything that the job made, and waits for that. Prefers the job in
+ * the state to the one that a page sends.
  */
 export async function destroyRemoteInit(
   call: CallInitJobService,
@@ -27,7 +27,7 @@ export async function destroyRemoteInit(
 }
 
 async function waitForRemoteDestroyCompletion(call: CallInitJobService, jobId: string): Promise<void> {
-  // The clock of the day may jump.
+  // Not `Date.now()`, which jumps when the system clock is set.
   const deadline = performance.now() + REMOTE_DESTROY_TIMEOUT_MS;
   for (;;) {
     const job = asRecord(readRecord(await call("fetchDesktopInitJobProgress", { jobId })).job);

@@ -8,7 +8,7 @@ import { type DesktopInitJob, readCommittedManifest, readInitJob, requireInitJob
 import { type CallInitJobService, createInitJobCalls, type InitJobService } from "../upload/init-job-service.ts";
 import type { InitJobRequest, Sent } from "./requests.ts";
 
-/** Ends a project's init once its machine is set up: other programs learn of the machine, and what was made for it goes. */
+/** Ends a project's init once its machine is set up: tells other programs about the machine and deletes the bundle. */
 export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
   return async function finalizeCompletedInit(
     context: LocalPrepContext,
@@ -28,7 +28,7 @@ export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPla
       assertBundleNotHeld(state);
       state.bundle = null;
     });
-    // A client that ends in here finds the project among the unfinished ones. Nobody opens the others again.
+    // Before the phase changes: if the client ends here, the project still counts as unfinished and is opened again.
     await cleanupTemporaryLocalFiles(context.project);
     const snapshot = await context.changeState((state) => {
       state.phase = "complete";
@@ -44,7 +44,7 @@ export function createFinalizeCompletedInit({ controlPlaneClient }: { controlPla
   };
 }
 
-/** Names the project's machine to other programs, where the service says that they should know it. */
+/** Writes the marker by which other programs find the project's machine, if the service says so. */
 async function repairLocalMarker(
   { project, repo, requireState }: LocalPrepContext,
   { call, job: known }: { call: CallInitJobService; job: DesktopInitJob },
@@ -54,7 +54,7 @@ async function repairLocalMarker(
   if (answer.repairable !== true) return { job, repaired: false };
   const { canonicalWorkdir, instanceId, providerInstanceId } = readRecord(job.providerState);
   const alias = readText(job.alias) || repo.alias;
-  // The machine may have been deleted meanwhile.
+  // Throws if the project has meanwhile been deleted with its machine: nothing would remove a marker written now.
   await requireState();
   await writeRepoMarker({
     ...project,

@@ -12,7 +12,7 @@ export interface ReviewEditableFile {
   shellRc?: ExternalConfigEntry["shellRc"];
 }
 
-/** Finds the file that a page names by the id of its copy. */
+/** Finds a file of the review by the id of its editable copy, which pages send. */
 export function findReviewEditableFile(
   { project }: Pick<LocalPrepContext, "project">,
   state: Pick<DesktopLocalPrepState, "setupReviewState"> | null,

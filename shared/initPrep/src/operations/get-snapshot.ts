@@ -10,7 +10,7 @@ import { isWorkPhase, recoverAbandonedWork } from "../state/recover-abandoned-wo
 import { normalizeSelectedAgents } from "../state/request-values.ts";
 import type { Sent, SnapshotRequest } from "./requests.ts";
 
-/** How a project stands. Other pages aren't told. */
+/** Returns a project's snapshot to the page that asks for it. Other pages don't get it. */
 export async function getSnapshot(
   context: LocalPrepContext,
   { resourceConfigKey, selectedAgents }: Sent<SnapshotRequest>,
@@ -24,12 +24,12 @@ export async function getSnapshot(
   });
 }
 
-/** An earlier client may have left a state that needs something done. */
+/** Loads the state, and repairs what an earlier client left in it: abandoned work, or a missing public key. */
 function loadRecovered(context: LocalPrepContext): Promise<DesktopLocalPrepState | null> {
   return context.withStateMutation(async (saveState) => {
     const state = await loadWithoutAbandonedWork(context, saveState);
     if (state?.repoSshSetup?.status !== "enabled" || state.repoSshPublicKey) return state;
-    // A page without the key says more than none. Whoever sets up or verifies the access hears what is wrong with it.
+    // Without the key, the page can still show everything else. Setting up or verifying the access reports the error.
     const key = await ensureGitRemoteSshKey(context.project).catch(() => null);
     if (!key) return state;
     state.repoSshSetup.publicKeyPath = key.publicKeyPath;
@@ -40,7 +40,7 @@ function loadRecovered(context: LocalPrepContext): Promise<DesktopLocalPrepState
   });
 }
 
-/** Work that nobody does any more ended with an earlier client. */
+/** Loads the state, and repairs it if it shows work that no process is doing any more. */
 async function loadWithoutAbandonedWork(
   { loadState, project, repo }: LocalPrepContext,
   saveState: SaveState,
@@ -53,7 +53,7 @@ async function loadWithoutAbandonedWork(
     if (!state || !isWorkPhase(state)) return state;
     recoverAbandonedWork(state);
     await saveState(state);
-    // Half a bundle holds copies of secrets, too.
+    // Deletes an unfinished bundle, too: it may hold copies of secrets.
     if (!state.bundle) await removeTrees(resolveBundleStagingDir(project));
     return state;
   } finally {

@@ -53,7 +53,7 @@ async function createClient({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs
   };
 }
 
-test("a machine gets the account's key once the Git host has shown that it accepts it", async () => {
+test("a machine gets the account's key once the Git host has accepted that key", async () => {
   const { authorize, changeStoredState, readVerifiedHosts, repo, service, wasPersonAsked } = await createClient();
   await expect(service.verifyRepoSshSetup({ repo })).rejects.toThrow("Enable repo SSH setup before verifying access.");
   const enabled = await service.setRepoSshSetup({ repo, enabled: true });
@@ -73,7 +73,7 @@ test("a machine gets the account's key once the Git host has shown that it accep
     },
     repoSshSetup: { localVerificationStatus: "failed" },
   });
-  // A machine can't use their password.
+  // The check must not ask for a password, which the machine couldn't use.
   expect(wasPersonAsked()).toBe(false);
 
   expect(await service.setRepoSshSetup({ repo, enabled: true })).toMatchObject({
@@ -86,7 +86,7 @@ test("a machine gets the account's key once the Git host has shown that it accep
   expect(readVerifiedHosts()).toEqual([HOST]);
   expect(await service.setRepoSshSetup({ repo, enabled: true })).toMatchObject(verified);
 
-  // An earlier client kept no public key.
+  // As an earlier client left the state: without the public key.
   const { repoSshPublicKey, repoSshPublicKeyFingerprint } = enabled;
   changeStoredState({ repoSshPublicKey: undefined, repoSshPublicKeyFingerprint: undefined });
   expect(await service.getSnapshot({ repo })).toMatchObject({ repoSshPublicKey, repoSshPublicKeyFingerprint });
@@ -98,7 +98,7 @@ test("a machine gets the account's key once the Git host has shown that it accep
   });
 });
 
-test("each chosen repository is verified, and another choice begins anew", async () => {
+test("each chosen repository is verified, and another choice has to be verified again", async () => {
   const { authorize, changeStoredState, repo, resolveUrl, service, setOrigin } = await createClient();
   setOrigin("web", resolveUrl("/nowhere"));
   const repositories = [{ path: "web" }, { path: "api" }];
@@ -129,7 +129,7 @@ test("each chosen repository is verified, and another choice begins anew", async
   );
 });
 
-test("a silent Git host isn't waited for, and what it says about an earlier choice is dropped", async () => {
+test("verification gives up on a silent Git host, and a late result for an earlier choice is dropped", async () => {
   const impatient = await createClient({ repoSshVerifyTimeoutMs: 300 });
   void impatient.fallSilent();
   await impatient.service.setRepoSshSetup({ repo: impatient.repo, enabled: true });

@@ -6,7 +6,7 @@ import { createTestInitJobService } from "../testing/create-test-init-job-servic
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-test("the person decides how a machine signs, registers its key once, and may change their mind", async () => {
+test("the person decides how a machine signs commits, registers its key once, and may change their mind", async () => {
   const { addOpenPgpKey, addRepo, env, git, homeDir, root } = createSigningProject();
   addRepo("api", { "commit.gpgsign": "true" });
   git("api", "remote", "add", "origin", "git@git.example:api.git");

@@ -32,7 +32,7 @@ function createClient() {
 const listSelected = (selection: unknown) =>
   Object.entries(selection as Record<string, boolean>).flatMap(([id, isSelected]) => (isSelected ? [id] : []));
 
-test("what was found here is chosen from, and the choice is kept", async () => {
+test("people choose among the agent settings and conversations found here, and the choice is kept", async () => {
   const { messages, repo, service } = createClient();
   const started = await service.runLocalPrep({ repo });
   expect(started.currentMessage).toBe("Review the setup plan before provisioning.");
@@ -53,7 +53,7 @@ test("what was found here is chosen from, and the choice is kept", async () => {
   expect(await service.getSnapshot({ repo })).toEqual(complete);
 });
 
-test("a scan that was left out and runs later finds what is new, and leaves the choice alone", async () => {
+test("a skipped scan that runs later adds what is new, and keeps the person's choice", async () => {
   const { repo, service, write } = createClient();
   await service.initializeLocalPrep({ repo });
   const first = await service.skipLocalPrepScans({ repo });
@@ -71,7 +71,7 @@ test("a scan that was left out and runs later finds what is new, and leaves the 
   expect(again.agentConfigSelection).not.toHaveProperty(["claude:mcp:user:tracker"]);
 });
 
-test("a choice drops the bundle that was made without it, as long as the service hasn't taken it over", async () => {
+test("a new choice drops the prepared bundle, and is refused once the service has taken it over", async () => {
   const { changeState, homeDir, repo, service } = createClient();
   await service.runLocalPrep({ repo });
   const [stagingRoot, tarPath] = [join(homeDir, "staging"), join(homeDir, "bundle.tar.gz")];
@@ -105,7 +105,7 @@ test("a choice drops the bundle that was made without it, as long as the service
 
 test("a project can be given up while this computer is searched", async () => {
   const { homeDir, messages, repo, service } = createClient();
-  // Skills that lead to each other: there are more ways through them than anybody can go.
+  // Skills that link to each other: following every path through them would take practically for ever.
   const skills = Array.from({ length: 12 }, (_, index) => join(homeDir, `.claude/skills/${index}`));
   for (const skill of skills) mkdirSync(skill);
   for (const skill of skills) {
@@ -118,7 +118,7 @@ test("a project can be given up while this computer is searched", async () => {
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
 });
 
-test("settings that can't be read leave a warning until they can", async () => {
+test("unreadable settings cause a warning until a scan can read them", async () => {
   const { homeDir, repo, service, write } = createClient();
   execFileSync("rm", [join(homeDir, ".claude.json")]);
   mkdirSync(join(homeDir, ".claude.json"));

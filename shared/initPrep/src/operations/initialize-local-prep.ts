@@ -14,7 +14,7 @@ import {
 import { isUploadCommitted } from "../state/upload-progress.ts";
 import type { InitializeRequest, Sent } from "./requests.ts";
 
-/** Starts a project's way to a machine; one that the service has already taken over goes on from there. */
+/** Starts a project's setup from the beginning, unless the service has already taken the project over. */
 export async function initializeLocalPrep(
   context: LocalPrepContext,
   request: Sent<InitializeRequest>,

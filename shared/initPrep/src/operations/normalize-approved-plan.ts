@@ -12,10 +12,10 @@ import {
 import type { ReviewEnvFileEntry, SetupPlan } from "../plan/setup-plan.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 
-/** Of the plan that the machine gets; that of the scans has another. */
+/** The version of the plan that the machine gets. The scans' plan has a version of its own. */
 const APPROVED_PLAN_SCHEMA_VERSION = 1;
 
-/** Reads the plan that the person has approved, as the page sends it. Which files it may name is another question. */
+/** Reads the approved plan that a page sends. `bindPlanToKnownFiles` checks which files it may name. */
 export function normalizeApprovedPlan(value: unknown): SetupPlan {
   const sent = asRecord(value);
   if (!sent) throw createDesktopInitRequestValidationError("Approved setup plan is required.");
@@ -37,7 +37,7 @@ export function normalizeApprovedPlan(value: unknown): SetupPlan {
   };
 }
 
-/** Null for an entry that names no file, or no copy of one. */
+/** Null for an entry without a path, or without the id of the file's copy. */
 function normalizeApprovedEnvFile(value: unknown): ReviewEnvFileEntry | null {
   const sent = readRecord(value);
   const [id, path] = [readText(sent.id), readText(sent.path)];

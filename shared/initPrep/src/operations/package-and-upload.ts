@@ -4,7 +4,7 @@ import type { createPrepareBundle } from "./prepare-bundle.ts";
 import type { BundleRequest, Sent } from "./requests.ts";
 import type { createUploadPreparedBundle } from "./upload-prepared-bundle.ts";
 
-/** Makes the bundle, and sends it when that has gone well. */
+/** Makes the bundle, and uploads it if that succeeds. */
 export function createPackageAndUpload({
   prepareBundle,
   uploadPreparedBundle,

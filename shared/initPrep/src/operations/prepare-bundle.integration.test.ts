@@ -11,14 +11,14 @@ import { createTestInitJobService } from "../testing/create-test-init-job-servic
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-/** Says when it runs, and goes on once nobody holds it. */
+/** A dump tool that creates a ".started" file, then waits for as long as there is a ".hold" file. */
 const SLOW_DUMP = `
 touch $0.started
 while [ -e $0.hold ]; do sleep 0.02; done
 while [ "$1" != --result-file ]; do shift; done
 echo dump > "$2"`;
 
-/** A project whose setup is reviewed. Its database is dumped by a script that a test can hold. */
+/** A project that is ready for its setup review. A test can pause the script that dumps its database. */
 async function reviewProject() {
   const project = createDatabaseProject();
   const { addTool, createRepo, place, root, write } = project;
@@ -67,7 +67,7 @@ async function reviewProject() {
     hold: () => writeFileSync(`${tool}.hold`, ""),
     release: () => rmSync(`${tool}.hold`),
     whenHeld: () => vi.waitFor(() => expect(existsSync(`${tool}.started`)).toBe(true)),
-    /** As a page asks for it, with everything that the review lists. */
+    /** Prepares a bundle as a page would, with everything that the review lists. */
     prepare: (fields: object = {}, plan: Partial<SetupPlan> = {}) => {
       const review = setupReviewState!;
       return service.prepareBundle({
@@ -86,7 +86,7 @@ const approve = (review: SetupReviewState) => ({
 });
 const readBundle = ({ bundle }: AnyLocalPrepSnapshot) => bundle!;
 
-test("what the person changes while the bundle is made is in it", async () => {
+test("the bundle has the changes that the person makes while it is packed", async () => {
   const { events, hold, prepare, release, repo, review, service, stagingDir, whenHeld, write } = await reviewProject();
   write({ "shop/new.txt": "" });
   hold();
@@ -110,7 +110,7 @@ test("what the person changes while the bundle is made is in it", async () => {
   expect(events.filter(({ phase }) => phase === "awaiting_setup_review").length).toBeGreaterThan(0);
 });
 
-test("what was new in an unticked folder stays here also once git knows of it, whatever became of the client's list", async () => {
+test("a file that `git add` adds in an unticked folder travels only if the review showed it as a change", async () => {
   const { git, prepare, repo, service, stateDir, write } = await reviewProject();
   const add = (name: string) => {
     write({ [`shop/keys/${name}`]: `${name}\n` });
@@ -132,10 +132,10 @@ test("what was new in an unticked folder stays here also once git knows of it, w
   const cases: [name: string, change: () => void, travels: string[]][] = [
     ["first", () => {}, ["+shown-as-change"]],
     ["again", () => {}, ["+shown-as-change"]],
-    ["of another start", () => writeFileSync(list, '["keys/late"]'), []],
-    ["gone", () => rmSync(list), []],
-    ["in an earlier client's state", () => keepInState(["keys/shown-as-change"]), ["+shown-as-change"]],
-    ["not there yet", () => keepInState(), []],
+    ["list that belongs to another state", () => writeFileSync(list, '["keys/late"]'), []],
+    ["list gone", () => rmSync(list), []],
+    ["list in an earlier client's state", () => keepInState(["keys/shown-as-change"]), ["+shown-as-change"]],
+    ["no list", () => keepInState(), []],
   ];
   for (const [name, change, travels] of cases) {
     change();
@@ -151,7 +151,7 @@ test("what was new in an unticked folder stays here also once git knows of it, w
   });
 });
 
-test("a database stays here if the project's settings lead elsewhere since the review", async () => {
+test("a database isn't copied if the project's settings name another server than at the review", async () => {
   const { prepare, write } = await reviewProject();
   write({ "shop/.env": "DB_HOST=prod.example\n" });
   const userMessage = expect.stringContaining("than the review shows: shop on prod.example.");
@@ -160,7 +160,7 @@ test("a database stays here if the project's settings lead elsewhere since the r
   expect(await prepare()).toMatchObject({ phase: "bundle_prepared", latestError: null });
 });
 
-test("what a look at the Git host finds while the bundle is made is kept", async () => {
+test("keeps the result of verifying a Git host while the bundle is made", async () => {
   const { hold, prepare, release, repo, service, whenHeld } = await reviewProject();
   await service.setRepoSshSetup({ repo: { ...repo, origin: "ssh://git@127.0.0.1:1/shop.git" }, enabled: true });
   hold();
@@ -174,7 +174,7 @@ test("what a look at the Git host finds while the bundle is made is kept", async
   });
 });
 
-test("giving the project up ends the work on its bundle, and leaves nothing", async () => {
+test("giving the project up stops the work on its bundle, and leaves no files", async () => {
   const { hold, prepare, repo, service, stateDir, whenHeld } = await reviewProject();
   hold();
   const preparing = prepare();
@@ -186,7 +186,7 @@ test("giving the project up ends the work on its bundle, and leaves nothing", as
   expect(existsSync(stateDir)).toBe(false);
 });
 
-test("what a page makes up never travels, and the next try works", async () => {
+test("a bundle request that a page made up is refused, and the next try works", async () => {
   const { prepare, reports, repo, review, root, service, stagingDir, stateDir } = await reviewProject();
   symlinkSync(join(root, "home/.ssh"), join(root, "shop/link"));
   const secret = (path: string): [object, Partial<SetupPlan>] => [{}, { secretFiles: [{ path, description: "" }] }];
@@ -232,7 +232,7 @@ test("what a page makes up never travels, and the next try works", async () => {
   expect(existsSync(again.stagingRoot)).toBe(true);
 });
 
-test("a clock that was set back stands in nobody's way", async () => {
+test("an approval counts even if the clock was set back since the last review", async () => {
   const { prepare, review } = await reviewProject();
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 5 * 3_600_000 });
@@ -243,7 +243,7 @@ test("a clock that was set back stands in nobody's way", async () => {
 test.each([
   ["packaging_bundle", { bundle: null }, "awaiting_setup_review"],
   ["uploading_bundle", {}, "bundle_prepared"],
-] as const)("a client that ended in phase %s leaves a way on", async (phase, fields, next) => {
+] as const)("a project can go on after its client ended in phase %s", async (phase, fields, next) => {
   const { changeState, homeDir, repo, stagingRoot } = createPreparedProject({ accountScope: null, files: { a: "a" } });
   changeState({ phase, ...fields });
   const service = createDesktopLocalPrepService({

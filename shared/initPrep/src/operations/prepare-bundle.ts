@@ -34,7 +34,7 @@ export function createPrepareBundle({
       async ({ signal }) => {
         const known = await context.loadState();
         if (!known) throw new Error("Run local setup scans before finalizing a bundle.");
-        // The machine goes on with the one that it has.
+        // Once an upload is committed, the machine uses that bundle: another one would come too late.
         assertUploadNotCommitted(known, "the bundle");
         const claimedLayout = await context.claimLayout();
         const { projectRoot } = claimedLayout;
@@ -49,7 +49,7 @@ export function createPrepareBundle({
           try {
             return await runUntilStopped(signal, async () => {
               for (let projectLayout = claimedLayout; ; projectLayout = await context.claimLayout()) {
-                // Also what a client left that ended in the middle.
+                // Also removes what an earlier client left here if it ended while packing.
                 await removeTrees(stagingDir);
                 const snapshot = await stageProjectBundle(context, request, {
                   databaseDumpToolResolver,
@@ -61,7 +61,7 @@ export function createPrepareBundle({
             });
           } catch (error) {
             const explained = await explainStagingFailure(error, { projectRoot, stagingRoot: stagingDir });
-            // On a full disk, the state that tells of it needs the room.
+            // On a full disk, this makes room for the state that tells of the failure.
             await removeTrees(stagingDir);
             signal.throwIfAborted();
             throw explained;

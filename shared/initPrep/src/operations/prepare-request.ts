@@ -15,18 +15,18 @@ import { normalizeSelectedAgents } from "../state/request-values.ts";
 import { normalizeApprovedPlan } from "./normalize-approved-plan.ts";
 import type { BundleRequest, Sent } from "./requests.ts";
 
-/** What a person wants of a bundle. */
+/** The person's choices for a bundle. */
 export interface PrepareRequest {
   selectedAgents: SelectedAgents;
   approvedSetupPlan: SetupPlan;
-  /** Null for the one that the client has. */
+  /** The review that the page sent. Null to keep the one in the project's state. */
   setupReviewState: SetupReviewState | null;
-  /** Null for those that stay at home by default. */
+  /** The untracked files that stay here. Null for the default exclusions. */
   untrackedExclusions: UntrackedExclusions | null;
   includeDatabaseDumps: boolean;
   includeUntrackedArchives: boolean;
   copyLocalChanges: boolean;
-  /** Whether untracked files are a choice of their own. */
+  /** Whether the person decides on untracked files separately from the other local changes. */
   copyUntrackedIndependently: boolean;
   forkStartupBranch: string;
   forkStartupScript: unknown;
@@ -53,7 +53,7 @@ export function readPrepareRequest(request: Sent<BundleRequest>): PrepareRequest
   };
 }
 
-/** Makes sure that the plans in it name no file that the client doesn't know: a page may send anything. */
+/** Makes sure that a request's plans name no unknown file outside the project: a page may send anything. */
 export async function bindPrepareRequest(
   request: PrepareRequest,
   { setupReviewState: known }: Pick<DesktopLocalPrepState, "setupReviewState">,
@@ -68,7 +68,7 @@ export async function bindPrepareRequest(
   };
 }
 
-/** Keeps what the person has decided for the project's machine. For a step of `changeState`. */
+/** Stores what the person has chosen. Call it within `changeState`. */
 export async function takePrepareRequest(state: DesktopLocalPrepState, request: PrepareRequest): Promise<void> {
   const { forkStartupBranch, forkStartupScript, initialProjectConfiguration, setupReviewState } = request;
   const knownReview = state.setupReviewState;
@@ -90,11 +90,11 @@ export async function takePrepareRequest(state: DesktopLocalPrepState, request: 
     repo: state.repo,
     startupScript: forkStartupScript,
   });
-  // The rest of it is read from the project.
+  // The other fields of `dirtyWorktree` are read from the project.
   if (state.dirtyWorktree) state.dirtyWorktree.copyLocalChanges = request.copyLocalChanges;
 }
 
-/** After the clock was set back, even a new approval looks older than a review of before. */
+/** A known review with a date in the future doesn't count: the clock was set back, so a new approval looks older. */
 function isOutdated(approved: SetupReviewState, known: SetupReviewState): boolean {
   return approved.updatedAt < known.updatedAt && known.updatedAt <= new Date().toISOString();
 }

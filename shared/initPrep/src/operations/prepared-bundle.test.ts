@@ -41,7 +41,7 @@ function begin(answers: Partial<InitJobService> = {}, fields: Partial<DesktopLoc
   return { ...project, listFiles, onEvent, request: { repo }, service };
 }
 
-test("the state forgets a bundle before its files go: half of it would pass for the whole", async () => {
+test("the state forgets a bundle before its files are deleted, so that half a bundle never counts as whole", async () => {
   const { onEvent, readState, request, service, stagingRoot } = begin({}, { upload: createUploadState() });
   onEvent.mockImplementation(() => expect([readState().bundle, existsSync(stagingRoot)]).toEqual([null, true]));
   await service.setAgentThreadImportSelection({ ...request, selection: {} });
@@ -49,7 +49,7 @@ test("the state forgets a bundle before its files go: half of it would pass for 
   expect(existsSync(stagingRoot)).toBe(false);
 });
 
-test("the bundle and its key go when the machine has everything, and not before", async () => {
+test("the bundle and its key are deleted once the machine has everything, and not before", async () => {
   const { listFiles, request, service } = begin();
   const before = listFiles();
   expect(await service.cleanupAfterRemoteExtraction({ ...request, backendJob: job })).toMatchObject({
@@ -65,12 +65,12 @@ test("the bundle and its key go when the machine has everything, and not before"
 });
 
 test.each([
-  ["as it should be known", { repairable: true, job: { ...job, phase: "complete", alias: "shop-2" } }, "repaired"],
+  ["announced", { repairable: true, job: { ...job, phase: "complete", alias: "shop-2" } }, "repaired"],
   ["known already", { repairable: false }, "skipped"],
-])("a finished machine is %s to other programs", async (_name, answer, localMarkerRepair) => {
+])("a finished machine is %s to other programs on this computer", async (_name, answer, localMarkerRepair) => {
   const project = begin({ fetchDesktopInitMarkerRepairState: async () => answer });
   const { listFiles, onEvent, request, service, stateDir } = project;
-  // Nobody would clean up behind a client that ends then.
+  // The files must be gone before the phase is "complete": if the client ended just then, nobody would delete them.
   onEvent.mockImplementation(({ phase }) => {
     if (phase === "complete") expect(listFiles()).toEqual(["desktop-prep-state.json"]);
   });
@@ -123,7 +123,7 @@ test.each<
   expect(listFiles()).toEqual(["desktop-prep-state.json"]);
 });
 
-test("an upload in parts that has no name is refused before the next attempt would go on with it", async () => {
+test("a multipart upload without an id is refused, and not kept for the next attempt", async () => {
   const { readState, request, service } = begin(
     {
       startOrResumeDesktopInitJob: async () => ({ job: { jobId: "job-1" } }),
@@ -141,7 +141,7 @@ test("an upload in parts that has no name is refused before the next attempt wou
   expect(readState().upload).toMatchObject({ multipartUpload: null, status: "not_started" });
 });
 
-test("what can't be done says why, and changes nothing", async () => {
+test("an operation that isn't possible says why, and changes nothing", async () => {
   const { changeState, listFiles, readState, request, service } = begin();
   const remotePublicKey = { id: "key-1", publicKeyBase64: Buffer.alloc(31).toString("base64") };
   const before = [listFiles(), readState()];

@@ -8,7 +8,7 @@ import { createTestProject, type TestProject } from "../testing/create-test-proj
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-/** A client whose person picks folders and begins with them. */
+/** A client whose user picks folders and starts projects in them. */
 function createClient({ root }: TestProject) {
   const accountScope = createForgebayAccountScope({ viewerUserId: "mira" });
   const homeDir = join(root, "home");
@@ -26,7 +26,7 @@ function createClient({ root }: TestProject) {
     return result;
   }
 
-  /** Gives the id of its project. */
+  /** Starts the folder's project, or opens it again, and gives its id. */
   async function begin(folder: string): Promise<string> {
     const { localPrep, repo } = await pick(folder);
     const { repo: begun } = await (localPrep.exists ? service.getSnapshot : service.initializeLocalPrep)({ repo });
@@ -38,7 +38,7 @@ function createClient({ root }: TestProject) {
 test.each([
   ["a repository", "shop"],
   ["a folder of repositories", "shop/api"],
-])("%s keeps its project under another name, and a copy is a project of its own", async (_kind, repoFolder) => {
+])("%s keeps its project when it is renamed, and a copy is a project of its own", async (_kind, repoFolder) => {
   const project = createTestProject();
   const { createRepo, root } = project;
   createRepo(repoFolder);
@@ -50,7 +50,7 @@ test.each([
   expect([await begin("shop"), await begin("copy")]).toEqual([projectId, copyId]);
 
   renameSync(join(root, "shop"), join(root, "store"));
-  // Somebody needs the old name for something else.
+  // Another repository takes the old name.
   createRepo(repoFolder);
   expect(await begin("store")).toBe(projectId);
   const { repo } = await pick("store");

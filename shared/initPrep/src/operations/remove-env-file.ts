@@ -11,7 +11,7 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { EnvFileRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
-/** Takes back an env file that the person has added, with the copy that they may have edited. */
+/** Removes an env file that the person has added, together with its copy. */
 export async function removeEnvFile(
   context: LocalPrepContext,
   request: Sent<EnvFileRequest>,
@@ -27,7 +27,7 @@ export async function removeEnvFile(
       throw createUserFacingEnvFileError("Only files you added can be removed. Uncheck agent-detected files instead.");
     }
     state.userEnvFiles = others;
-    // Before the review: where a scan found the file, too, that takes a new copy.
+    // Deletes the copy before the refresh, which makes a new one if a scan has found the file, too.
     await deleteEditableSetupFile({ id, kind: "env", stagingDir: resolveDesktopInitEnvStagingDir(project) });
     await refreshSetupReviewStateFromScans({ project, projectLayout, state });
     clearPreparedBundleAfterBundleAffectingChange(state, "setup files");

@@ -20,13 +20,13 @@ interface Repetition {
   operation: "rescan_setup_review" | "retry_failed_setup_scans";
   rescan: SetupReviewRescan;
   texts: {
-    /** Refuses, once the service has the project. */
+    /** The error once the service has taken the project over. */
     committed: string;
     started: string;
     needsAttention: string;
     endedWithFailures: string;
   };
-  /** What the scans take beside their project's own; fails when they can't be repeated. */
+  /** Gives further options for the scans. Throws if they can't be repeated. */
   chooseOptions(scanState: LocalPrepScanState): Partial<BatchScans>;
 }
 

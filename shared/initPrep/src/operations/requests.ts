@@ -8,16 +8,16 @@ import type { SetupReviewState } from "../plan/setup-review-state.ts";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
 
-/** How a page's request arrives. Pages may lie: the operation reads each field by itself. */
+/** A request as it arrives from a page. Pages may send anything, so each operation checks the fields that it reads. */
 export type Sent<Request> = { readonly [Field in keyof Request]?: unknown };
 
 export interface ProjectRequest {
-  /** The rest of its identity follows from these three. */
+  /** The rest of the project's identity follows from the three required fields. */
   repo: Pick<RepoIdentity, "alias" | "projectId" | "repoRoot"> & Partial<RepoIdentity>;
 }
 
 export interface AgentsRequest extends ProjectRequest {
-  /** Those that the machine is to have. */
+  /** The coding agents that the machine gets. */
   selectedAgents?: SelectedAgents;
 }
 
@@ -25,7 +25,7 @@ export interface SnapshotRequest extends AgentsRequest {
   resourceConfigKey?: string | null;
 }
 
-/** Without one, the last selection holds. */
+/** Where a list is missing, the last selection stays. */
 interface LayoutSelection {
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
   selectedRepoRelPaths?: readonly string[] | null;
@@ -37,12 +37,12 @@ export interface InitializeRequest extends SnapshotRequest, LayoutSelection {
 }
 
 export interface ScansRequest extends AgentsRequest, LayoutSelection {
-  /** All without it. */
+  /** All scans if missing. */
   scanCategories?: readonly DesktopInitScanCategory[];
   scanFocus?: DesktopInitScanFocus | null;
 }
 
-/** With the review as the page shows it, if it differs. */
+/** Carries the page's version of the review, if it differs from the client's. */
 export interface ReviewedRequest extends AgentsRequest {
   setupReviewState?: SetupReviewState | null;
 }
@@ -79,19 +79,19 @@ export interface ManagedGithubRequest extends ProjectRequest, Pick<LayoutSelecti
   enabled: boolean;
   githubAccessMode?: "managed" | "ssh";
   githubConnectionId?: string;
-  /** As the service lists them. */
+  /** The connection's repositories, as the service lists them. */
   repositories?: readonly object[];
 }
 
 export interface RepoSshRequest extends ProjectRequest {
   enabled: boolean;
   convertHttpsOriginToSsh?: boolean;
-  /** Without them, the project's own origin counts. */
+  /** The repositories that the machine reaches by SSH. If missing, all on the host of the project's own origin. */
   repositories?: readonly { path: string; convertHttpsOriginToSsh?: boolean }[] | null;
 }
 
 export interface VerifyRepoSshRequest extends ProjectRequest {
-  /** A look before the person says that it's done finds nothing wrong. */
+  /** Set if the person hasn't said yet that the key is registered. A failed check then leaves the access pending. */
   precheck?: boolean;
 }
 
@@ -115,7 +115,7 @@ export interface DatabasePreflightRequest extends ProjectRequest {
   databaseCandidates: readonly DatabaseCandidate[];
 }
 
-/** What a person wants of a bundle. */
+/** The person's choices for a bundle. */
 export interface BundleRequest extends ReviewedRequest {
   approvedSetupPlan: Omit<SetupPlan, "schemaVersion">;
   copyLocalChanges?: boolean;
@@ -125,7 +125,7 @@ export interface BundleRequest extends ReviewedRequest {
   includeDatabaseDumps?: boolean;
   includeUntrackedArchives?: boolean;
   initialProjectConfiguration?: object;
-  /** Which model leads the setup on the machine. */
+  /** The model for the thread that sets the machine up. */
   setupThreadModelChoice?: unknown;
   untrackedExclusions?: UntrackedExclusions;
 }
@@ -136,7 +136,7 @@ export interface UntrackedFolderRequest extends ProjectRequest {
   offset?: number;
 }
 
-/** With the service's job as the page last heard of it. */
+/** Carries the service's job as the page last saw it. */
 export interface InitJobRequest extends ProjectRequest {
   backendJob?: object | null;
 }
@@ -144,6 +144,6 @@ export interface InitJobRequest extends ProjectRequest {
 export interface GiveUpRequest extends AgentsRequest, InitJobRequest {}
 
 export interface DecryptKeyRequest extends ProjectRequest {
-  /** Of the machine; without it, the one that the service last named. */
+  /** The machine's public key. If missing, the one from the service's job is used. */
   remotePublicKey?: unknown;
 }

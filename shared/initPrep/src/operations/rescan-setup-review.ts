@@ -4,7 +4,7 @@ import type { AnyLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { RepeatScans } from "./repeat-scans.ts";
 import type { RescanRequest, Sent } from "./requests.ts";
 
-/** Scans again with what the person says of the findings. Codex goes on where it had ended. */
+/** Scans again with the person's feedback on the findings. Codex resumes its earlier threads. */
 export function createRescanSetupReview({ repeatScans }: { repeatScans: RepeatScans }) {
   return async function rescanSetupReview(
     context: LocalPrepContext,

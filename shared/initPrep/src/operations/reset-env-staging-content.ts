@@ -16,7 +16,7 @@ import { findReviewEditableFile, type ReviewEditableFile } from "./find-review-e
 import type { EnvFileRequest, Sent } from "./requests.ts";
 import { createUserFacingEnvFileError } from "./user-facing-env-file-error.ts";
 
-/** Takes a setup file again as it is on this computer, in place of what the person made of it. */
+/** Replaces the copy of a setup file, which the person may have edited, with the original's present content. */
 export async function resetEnvStagingContent(
   context: LocalPrepContext,
   { envFileId }: Sent<EnvFileRequest>,
@@ -47,7 +47,7 @@ export async function resetEnvStagingContent(
   }
 }
 
-/** A page may have sent the plan, so only paths that the person chose here lead out of the project. */
+/** Null for a file outside the project, unless the person has added it: a page may have made up the plan. */
 async function findEnvFileSource(
   envFile: EnvFileEntry,
   { userEnvFiles = [] }: DesktopLocalPrepState,
@@ -61,7 +61,7 @@ async function findEnvFileSource(
   return chosen || (await liesInFolder(projectLayout.projectRoot, sourcePath)) ? sourcePath : null;
 }
 
-/** Also when there are links on the way. */
+/** Whether the file's folder lies in `folder` once links are resolved. The file itself may be a link that leads out. */
 async function liesInFolder(folder: string, path: string): Promise<boolean> {
   try {
     return isInFolder(await realpath(folder), await realpath(dirname(path)));

@@ -9,8 +9,8 @@ import { destroyRemoteInit } from "./destroy-remote-init.ts";
 import type { GiveUpRequest, Sent } from "./requests.ts";
 
 /**
- * Takes a project back to its approved review, without the job, the bundle and its key. For a repair, its Git access also
- * counts as failed.
+ * Takes a project back to its approved review, and deletes its job, its bundle and the bundle's key. With
+ * `isRepoSshRepair`, its Git access counts as failed.
  */
 export function createResetForBundleRebuild({
   controlPlaneClient,

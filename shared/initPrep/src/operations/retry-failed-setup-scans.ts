@@ -6,7 +6,7 @@ import { assertRetryableInterruptedScanCategories } from "../state/scan-rows.ts"
 import type { RepeatScans } from "./repeat-scans.ts";
 import type { RetryScansRequest, Sent } from "./requests.ts";
 
-/** Repeats scans that were stopped or interrupted, within the batch that runs if there is one. */
+/** Repeats scans that were stopped or interrupted. If a batch of scans is running, they join it. */
 export function createRetryFailedSetupScans({
   batches,
   repeatScans,

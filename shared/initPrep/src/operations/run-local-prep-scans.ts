@@ -23,7 +23,7 @@ export interface ScanOperationDeps {
 const OPEN_REVIEW = "Review the setup plan before provisioning.";
 const OPEN_REVIEW_WITH_FAILURES = "Review completed scan results and rescan failed sections before provisioning.";
 
-/** Finds out what a project needs on its machine, with the scans that haven't run yet or that the person had left out. */
+/** Finds out what a project needs on its machine. Runs only scans that haven't run yet or were skipped. */
 export function createRunLocalPrepScans({ batches, completeScans }: ScanOperationDeps) {
   return async function runLocalPrepScans(
     context: LocalPrepContext,
@@ -41,7 +41,7 @@ export function createRunLocalPrepScans({ batches, completeScans }: ScanOperatio
 
     async function runRequested(batch: ScanBatch, projectLayout: DesktopProjectLayout) {
       const { phase, scanState } = batch.state;
-      // Left by a client that ended; the failure puts it in order.
+      // No scans are running: the phase is a leftover of a client that ended during its scans. `markFailed` repairs it.
       if (phase === "local_scan_running") throw new Error("Desktop setup scans are already running.");
       const scanFocus = resolveLockedScanFocus(batch.state, request.scanFocus);
       const scanCategories = getRunnableInitialScanCategories(scanState, requested);
@@ -76,7 +76,7 @@ export function createRunLocalPrepScans({ batches, completeScans }: ScanOperatio
   };
 }
 
-/** Takes up what a project's state lacks before its first scan, and gives the environment for the scans. */
+/** Fills in what a project's state lacks before its first scan, and gives the environment for the scans. */
 async function prepareScans(
   context: LocalPrepContext,
   { state, tell }: ScanBatch,

@@ -7,7 +7,7 @@ import { createTestInitJobService } from "../testing/create-test-init-job-servic
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-test("another choice of repositories drops the bundle, and the way to their Git hosts", async () => {
+test("another choice of repositories drops the bundle and the access to their Git hosts", async () => {
   const project = createPreparedProject({ accountScope: null, files: { "a.txt": "a" } });
   const { changeState, createRepo, homeDir, readState, repo, root, stagingRoot, write } = project;
   const repoRoot = join(root, "shops");
@@ -33,7 +33,7 @@ test("another choice of repositories drops the bundle, and the way to their Git 
   expect(readState()).toMatchObject({ repoSshPublicKey: null, dirtyWorktree: { untrackedPathCount: 0 } });
   expect(onEvent).toHaveBeenCalledTimes(2);
 
-  // Without what is away, the same ones are another choice.
+  // "web" stays selected while its folder is missing. Choosing only "api" then deselects it, also for later.
   await select({ selectedRepoRelPaths: ["api", "web"] });
   renameSync(join(repoRoot, "web"), join(root, "web"));
   await select({ selectedRepoRelPaths: ["api"] });

@@ -9,7 +9,7 @@ import { keepAddedFiles } from "../state/added-files.ts";
 import { assertGitAccessEditingAllowed } from "../state/assert-git-access-editing-allowed.ts";
 import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-prepared-bundle.ts";
 
-/** Changes which of a project's repositories, and of the files beside them, travel. No page asks for it. */
+/** Changes which of a project's repositories travel, and which of the files beside them. Pages don't use it. */
 export async function selectProjectLayout(
   context: LocalPrepContext,
   { selectedProjectRootEntryRelPaths, selectedRepoRelPaths }: Readonly<JsonRecord>,
@@ -50,10 +50,10 @@ export async function selectProjectLayout(
   });
 }
 
-/** Whether a selection differs from the current one, in whatever order. Without one, the current one stays. */
+/** Whether a selection differs from the current one. Its order doesn't matter, and null changes nothing. */
 function isOther(selection: unknown, current: readonly string[], missing: readonly string[]): boolean {
   if (selection === null || selection === undefined) return false;
-  // Whoever chooses now doesn't wait for what is missing.
+  // Selected paths now missing from the folder stay selected until the next choice, so any choice is a change.
   return (
     missing.length > 0 || !Array.isArray(selection) || !isDeepStrictEqual(selection.toSorted(), current.toSorted())
   );

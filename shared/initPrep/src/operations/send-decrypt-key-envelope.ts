@@ -7,7 +7,7 @@ import { createInitJobCalls, type InitJobService } from "../upload/init-job-serv
 import { readPendingDataKey } from "../upload/pending-data-key.ts";
 import type { DecryptKeyRequest, Sent } from "./requests.ts";
 
-/** Gives a machine the key of its bundle, readable for that machine alone. It can be repeated. */
+/** Sends a machine the key of its bundle, encrypted for that machine alone. Can be repeated. */
 export function createSendDecryptKeyEnvelope({ controlPlaneClient }: { controlPlaneClient: InitJobService }) {
   return async function sendDecryptKeyEnvelope(
     context: LocalPrepContext,

@@ -1,7 +1,7 @@
 import { normalizeAgentConfigSelection } from "../agent-config/agent-config-selection.ts";
 import { createSetImportSelection } from "./create-set-import-selection.ts";
 
-/** Keeps which settings of coding agents travel along. */
+/** Stores which settings of coding agents travel along. */
 export const setAgentConfigSelection = createSetImportSelection({
   label: "agent config selection",
   normalize: (agentConfig, selection) => normalizeAgentConfigSelection({ agentConfig, selection }),

@@ -1,7 +1,7 @@
 import { normalizeAgentThreadHistorySelection } from "../conversations/agent-thread-history-selection.ts";
 import { createSetImportSelection } from "./create-set-import-selection.ts";
 
-/** Keeps which conversations with coding agents travel along. */
+/** Stores which conversations with coding agents travel along. */
 export const setAgentThreadImportSelection = createSetImportSelection({
   label: "agent thread import selection",
   normalize: (agentThreadHistory, selection) => normalizeAgentThreadHistorySelection({ agentThreadHistory, selection }),

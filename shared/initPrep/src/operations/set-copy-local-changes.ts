@@ -4,7 +4,7 @@ import { clearPreparedBundleAfterBundleAffectingChange } from "../state/clear-pr
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { LocalChangesRequest, Sent } from "./requests.ts";
 
-/** Keeps whether changes that aren't committed travel along. */
+/** Stores whether changes that aren't committed travel along. */
 export async function setCopyLocalChanges(
   context: LocalPrepContext,
   request: Sent<LocalChangesRequest>,

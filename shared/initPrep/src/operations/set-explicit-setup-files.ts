@@ -17,7 +17,7 @@ import {
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 
-/** Takes the setup files that another part of the client names in place of those found so far. No page asks for it. */
+/** Replaces the setup files found so far with those that the caller names. Nothing in the client calls it now. */
 export async function setExplicitSetupFiles(
   context: LocalPrepContext,
   { files }: Readonly<JsonRecord>,

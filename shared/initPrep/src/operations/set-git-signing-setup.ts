@@ -10,14 +10,14 @@ import type { GitSigningRequest, Sent } from "./requests.ts";
 
 const LABEL = "Git signing setup";
 
-/** Keeps how the project's machine signs commits, and makes the account's keys for it. */
+/** Stores how the project's machine signs commits, and makes the account's own keys if they are chosen but missing. */
 export async function setGitSigningSetup(
   context: LocalPrepContext,
   { copyConfirmed, mode }: Sent<GitSigningRequest>,
 ): Promise<DesktopLocalPrepSnapshot> {
   const { project, repo } = context;
   const projectLayout = await context.claimLayout();
-  // As when the keys were found: many people name their place only in the settings of their shell.
+  // The environment in which the keys were found: many people set the keys' location only in their shell's settings.
   const { env } = await captureShellEnvironment({ cwd: repo.repoRoot, env: context.env });
   return context.changeState(async (state) => {
     assertUploadNotCommitted(state, LABEL);

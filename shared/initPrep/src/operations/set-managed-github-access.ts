@@ -6,7 +6,10 @@ import { changeGitAccess } from "../state/change-git-access.ts";
 import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import type { ManagedGithubRequest, Sent } from "./requests.ts";
 
-/** Keeps whether the machine reaches GitHub through the person's connection with the service, which may yet have to be made. */
+/**
+ * Stores whether the machine reaches GitHub through the person's connection with the service. That connection may still
+ * have to be made.
+ */
 export async function setManagedGithubAccess(
   context: LocalPrepContext,
   { enabled, githubAccessMode, githubConnectionId, repositories, selectedRepoRelPaths }: Sent<ManagedGithubRequest>,

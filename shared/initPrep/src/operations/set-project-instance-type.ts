@@ -4,7 +4,7 @@ import type { DesktopLocalPrepSnapshot } from "../state/local-prep-snapshot.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "../state/request-values.ts";
 import type { InstanceTypeRequest, Sent } from "./requests.ts";
 
-/** Keeps the kind of machine that the project gets. */
+/** Stores the kind of machine that the project gets. */
 export async function setProjectInstanceType(
   { changeState }: LocalPrepContext,
   request: Sent<InstanceTypeRequest>,

@@ -15,7 +15,7 @@ import type { DesktopLocalPrepState } from "../state/local-prep-state.ts";
 import { createDesktopInitRequestValidationError } from "../state/request-validation-error.ts";
 import type { RepoSshRequest, Sent } from "./requests.ts";
 
-/** Keeps whether the machine reaches the project's Git hosts by the account's SSH key, which the first use makes. */
+/** Stores whether the machine reaches the project's Git hosts with the account's SSH key. Creates the key if needed. */
 export async function setRepoSshSetup(
   context: LocalPrepContext,
   { convertHttpsOriginToSsh, enabled, repositories }: Sent<RepoSshRequest>,
@@ -59,7 +59,7 @@ export async function setRepoSshSetup(
   });
 }
 
-/** Null when the project's own origin counts. */
+/** Returns null if the setup is for the project's own origin. */
 async function resolveTargets(context: LocalPrepContext, repositories: unknown): Promise<RepoSshTarget[] | null> {
   if (repositories === null || repositories === undefined) return null;
   if (!Array.isArray(repositories)) {

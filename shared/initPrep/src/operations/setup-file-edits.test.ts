@@ -9,7 +9,7 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-/** A project whose scans have found an env file and the person's shell settings; its first review is still to be made. */
+/** A project whose scans have found an env file and the person's shell settings. It has no review yet. */
 async function createScannedProject() {
   const { createRepo, root, write } = createTestProject();
   createRepo("shop", { ".gitignore": "*.env\n", "known.txt": "" });
@@ -50,7 +50,7 @@ async function createScannedProject() {
     add: (sourcePath: string) => service.addEnvFile({ repo, sourcePath: join(root, sourcePath) }),
     changeState,
     listCopies: () => readdirSync(join(stateDir, "env-staging")),
-    /** Puts a bundle there, and says whether it still is. */
+    /** Makes a bundle, and gives a function that says whether it still exists. */
     prepareBundle(upload: object = {}) {
       const stagingRoot = join(stateDir, "bundle-staging/1");
       mkdirSync(join(stagingRoot, "setup"), { recursive: true });
@@ -67,7 +67,7 @@ async function createScannedProject() {
 
 const readPlan = ({ setupReviewState }: DesktopLocalPrepSnapshot) => setupReviewState!.setupPlan;
 
-test("people add, edit, reset and remove setup files, and their own stay as they are", async () => {
+test("people add, edit, reset and remove setup files, and the originals stay as they are", async () => {
   const { add, listCopies, prepareBundle, repo, root, service, write } = await createScannedProject();
   await add("home/outside.env");
   const { envFiles, externalConfigs } = readPlan(await add("shop/own.env"));
@@ -106,13 +106,13 @@ test("people add, edit, reset and remove setup files, and their own stay as they
   await add("home/outside.env");
 });
 
-test("only a file that doesn't travel anyway can be added", async () => {
+test("only a regular file that is small enough and doesn't travel yet can be added", async () => {
   const { add, repo, root, service, write } = await createScannedProject();
   write({ "shop/big.env": "x".repeat(EDITABLE_SETUP_FILE_MAX_BYTES + 1) });
   symlinkSync("gone.env", join(root, "shop/link.env"));
   symlinkSync("../home", join(root, "shop/elsewhere"));
   symlinkSync("shop", join(root, "shortcut"));
-  // Links on the way lead to where the file really is.
+  // Links in the path are resolved.
   expect(readPlan(await add("shop/elsewhere/outside.env")).envFiles[1]).toMatchObject({ scope: "external" });
   expect(readPlan(await add("shortcut/own.env")).envFiles[2]).toMatchObject({ scope: "repo", path: "own.env" });
   for (const [path, message] of [
@@ -150,7 +150,7 @@ test("edits at the same time are all kept", async () => {
   expect(await service.readEnvStagingContent({ repo, envFileId: found!.id })).toEqual({ content: "A=2\n" });
 });
 
-test("a page's own plan leads to no other file", async () => {
+test("a plan that a page made up gives access to no other file", async () => {
   const { add, changeState, readState, repo, root, service } = await createScannedProject();
   const [found] = readPlan(await add("shop/own.env")).envFiles;
   symlinkSync("../home", join(root, "shop/elsewhere"));
@@ -179,7 +179,7 @@ test("a page's own plan leads to no other file", async () => {
   );
 });
 
-test("what the service has taken over can only be looked at", async () => {
+test("once the service has taken a project over, its setup can be read but not changed", async () => {
   const { add, prepareBundle, repo, service } = await createScannedProject();
   const envFileId = readPlan(await add("shop/own.env")).envFiles[1]!.id;
   const isPrepared = prepareBundle({ status: "committed", manifest: { jobId: "job-1" } });
@@ -201,7 +201,7 @@ test("what the service has taken over can only be looked at", async () => {
   expect(await service.readEnvStagingContent(file)).toEqual({ content: "B=1\n" });
 });
 
-test("another part of the client can name all setup files", async () => {
+test("explicit setup files replace all others in the plan", async () => {
   const { add, prepareBundle, readState, repo, service } = await createScannedProject();
   await expect(service.setExplicitSetupFiles({ repo, files: [] })).rejects.toThrow("Run setup discovery");
   await add("shop/own.env");

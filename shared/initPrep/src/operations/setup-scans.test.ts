@@ -9,7 +9,7 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { createInterruption, createTestScans } from "../testing/create-test-scans.ts";
 import { createDesktopLocalPrepService } from "./create-local-prep-service.ts";
 
-/** A computer with one project. Its scans find what a test says, and at first two env files. */
+/** A computer with one project. Its scans find what a test says, or else two env files and a key. */
 function createComputer() {
   const { createRepo, root, write } = createTestProject();
   createRepo("shop", { ".gitignore": ".env*\n" });
@@ -40,7 +40,7 @@ function createComputer() {
     requests,
     scans,
     service: startClient(),
-    /** After the first one has ended. */
+    /** Starts another client, once the first one has ended. */
     startClient,
     readState: () => JSON.parse(readFileSync(statePath, "utf8")),
     changeState: (fields: object) =>
@@ -113,7 +113,7 @@ test("people see what each scan does and finds, and review it in the end", async
   expect(JSON.parse(readFileSync(setupPlanPath!, "utf8"))).toEqual(setupPlan);
 });
 
-test("what a person writes while a scan runs stays; the rest comes anew with its findings", async () => {
+test("a rescan keeps what a person writes while it runs, and replaces earlier edits", async () => {
   const { answers, findCopy, repo, requests, service } = createComputer();
   const reviewed = await service.runLocalPrep({ repo });
   const [before, since] = [".env", ".env.test"].map((path) => findCopy(reviewed, path));
@@ -139,7 +139,7 @@ test("what a person writes while a scan runs stays; the rest comes anew with its
     gitSigningSetup: { status: "skipped" },
     setupReviewState: { planVersion: 2 },
   });
-  // The person asked for other env files, and had approved the secrets.
+  // Only the env files take the new findings. The secrets stay as the person has approved them.
   expect(listSections(rescanned).slice(0, 2)).toEqual([
     ["reviewable", ".env,.env.test,.env.own"],
     ["approved", "key"],
@@ -153,7 +153,7 @@ test("what a person writes while a scan runs stays; the rest comes anew with its
 test.each([
   ["when it begins", "prepare"],
   ["later", "scan"],
-])("a rescan that fails %s takes nothing away", async (_when, point) => {
+])("a rescan that fails %s keeps the earlier findings and edits", async (_when, point) => {
   const { answers, findCopy, repo, scans, service } = createComputer();
   const reviewed = await service.runLocalPrep({ repo });
   const copy = findCopy(reviewed, ".env");
@@ -181,7 +181,7 @@ test.each([
   scans.prepareScanExecution = prepareScanExecution;
 });
 
-test("the next client says what stopped with the last one, and repeats it", async () => {
+test("after a restart, the client says which scans stopped, and can repeat them", async () => {
   const { answers, events, repo, service, startClient } = createComputer();
   answers.databases = endless;
   answers.services = endless;
@@ -218,7 +218,7 @@ test("single scans are stopped and repeated while the others run", async () => {
   const running = service.runLocalPrep({ repo });
   await vi.waitFor(() => expect(events.at(-1)?.phase).toBe("local_scan_running"));
   const unfinished = readState();
-  // It waits until the scans can be stopped.
+  // This call waits until the scans can be stopped.
   const stopped = await service.stopLocalPrepScan({ repo, scanCategory: "databases" });
   expect(stopped.scanState).toMatchObject({
     databases: { status: "failed", error: { retryable: true } },
@@ -234,7 +234,7 @@ test("single scans are stopped and repeated while the others run", async () => {
   expect(requests).toHaveLength(1);
   await expect(service.stopLocalPrepScan({ repo, scanCategory: "all" })).rejects.toThrow("Choose a scan to stop.");
 
-  // Their end can't be noted on a full disk.
+  // The state that is left if a full disk has kept the scans' end from being saved.
   const rows = Object.entries<object>(unfinished.scanState);
   const scanState = Object.fromEntries(rows.map(([category, row]) => [category, { ...row, status: "running" }]));
   changeState({ ...unfinished, scanState });
@@ -242,7 +242,7 @@ test("single scans are stopped and repeated while the others run", async () => {
   expect(new Set(listStatuses(found))).toEqual(new Set(["failed"]));
 });
 
-test("scans that can't run wait for another try", async () => {
+test("scans that couldn't run stay queued for another try", async () => {
   const { repo, scans, service } = createComputer();
   const { localScanRunner } = scans;
   scans.localScanRunner = async ({ onCodexInstallingChange, onScanUpdate }) => {
@@ -262,7 +262,7 @@ test("scans that can't run wait for another try", async () => {
   });
 });
 
-test("a person leaves scans out, and has them run later", async () => {
+test("a person can skip scans and run them later", async () => {
   const { answers, events, repo, requests, service } = createComputer();
   await service.initializeLocalPrep({ repo });
   const focused = { repo, scanFocus: "project_only" };
@@ -302,7 +302,7 @@ test("a project is given up in the middle of its scans", async () => {
   expect(await service.getSnapshot({ repo })).toMatchObject({ phase: "project_selection" });
 });
 
-test("what can't be scanned any more stays as it is", async () => {
+test("a refused scan request leaves the project as it is", async () => {
   const { changeState, readState, repo, service } = createComputer();
   await service.runLocalPrep({ repo });
   changeState({ phase: "remote_provisioning", upload: { status: "committed" } });

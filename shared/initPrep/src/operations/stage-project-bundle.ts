@@ -24,8 +24,8 @@ import { captureShellEnvironment } from "../state/shell-environment.ts";
 import type { PrepareRequest } from "./prepare-request.ts";
 
 /**
- * Makes the bundle once, of the project as it is now. Gives null when the person has changed meanwhile what travels: such an
- * edit takes back the phase.
+ * Makes the bundle of the project as it is now. Returns null if the person has meanwhile changed what travels: such a
+ * change resets the phase, and the caller has to begin again.
  */
 export async function stageProjectBundle(
   context: LocalPrepContext,
@@ -90,13 +90,13 @@ export async function stageProjectBundle(
   }
 }
 
-/** Lists what isn't committed, with what the person has left out of it, or else what stays at home by default. */
+/** Lists what isn't committed, with the exclusions that apply: the person's own, or else the default ones. */
 async function listWork(
   projectLayout: DesktopProjectLayout,
   { untrackedExclusions }: Pick<PrepareRequest, "untrackedExclusions">,
 ) {
   if (untrackedExclusions) return { localWork: await readLocalWork(projectLayout), untrackedExclusions };
-  // One listing of the untracked files is for both.
+  // Shared by both steps, so that the untracked files are listed only once.
   const untrackedFiles: UntrackedFiles = new Map();
   const { defaultExclusions } = await enumerateUntrackedFileTree({ projectLayout, maxStats: 0, untrackedFiles });
   return {
@@ -109,7 +109,7 @@ function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingRe
   const { gitSigningSetup, innerManifest, leftHere, lfsWorktree, repoSshSetup, sizeBytes } = staged;
   const sizeEvaluation = evaluateDesktopInitBundleSize({ uncompressedSizeBytes: sizeBytes, encryptedSizeBytes: 0 });
   state.repoSshSetup = repoSshSetup;
-  // The person may have registered a key meanwhile, which changes nothing of the bundle.
+  // Keeps `publicKeys`: the person may have registered a key meanwhile, which doesn't affect the bundle.
   const { publicKeys } = state.gitSigningSetup ?? {};
   state.gitSigningSetup = gitSigningSetup && { ...gitSigningSetup, ...(publicKeys && { publicKeys }) };
   const foundWhilePacking = buildLeftHereWarnings(leftHere);
@@ -122,7 +122,7 @@ function recordBundle(state: DesktopLocalPrepState, staged: InnerBundleStagingRe
     ...foundWhilePacking,
   ];
   const stashedFiles = known.stashedFiles.filter((name) => !leftHere.stashes.includes(name));
-  // Nobody needs to read twice what could be told before.
+  // Leaves out what `warnings` says already.
   state.shallowRepoWarnings = buildLeftHereWarnings({ ...known, stashedFiles }).filter(
     (warning) => !foundWhilePacking.some(({ code }) => code === warning.code),
   );

@@ -50,7 +50,7 @@ test("a machine takes settings, conversations and keys from one bundle", async (
 
   const { categories } = buildDesktopInitBundleInventory({
     ...{ agentConfig: config, agentThreadHistory: threads, ...nothingElse },
-    // Without measured ones, the totals are those of the files that the builders named.
+    // No measured sizes, so that each category's total is the sum of the files that its builder reported.
     categories: {} as BundleByteCategories,
   });
   const listed = categories.filter(({ totalFileCount }) => totalFileCount > 0);
@@ -66,7 +66,7 @@ test("a machine takes settings, conversations and keys from one bundle", async (
   ]);
   expect(told).not.toMatch(new RegExp(`${TEST_SECRET}|PRIVATE KEY`));
 
-  // From here on there is only the machine.
+  // From here on, the machine has to do without this computer's files.
   for (const name of readdirSync(homeDir)) rmSync(join(homeDir, name), { recursive: true });
   signer.run("gpgconf", "--kill", "gpg-agent");
   const machine = join(signer.homeDir, "m");

@@ -16,7 +16,7 @@ export function createStopLocalPrepScan({ batches }: { batches: ScanBatches }) {
     if (!category) throw createDesktopInitRequestValidationError("Choose a scan to stop.");
     await batches.stopScan(context, category);
     await context.requireState();
-    // It seems to run, too, where a full disk kept its end from being noted.
+    // If a full disk kept the scan's end from being saved, the state still shows it as running. This repairs that.
     return getSnapshot(context, {});
   };
 }

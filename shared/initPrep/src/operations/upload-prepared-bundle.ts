@@ -85,7 +85,7 @@ async function continueOrBegin(upload: BundleUpload, state: DesktopLocalPrepStat
   }
 }
 
-/** Null when there is nothing to go on with. */
+/** Null when a new upload has to begin. */
 async function continueUpload(
   upload: BundleUpload,
   state: DesktopLocalPrepState,
@@ -95,13 +95,13 @@ async function continueUpload(
     if (status === "uploaded") return await commitPreviouslyUploadedBundle(upload);
     return (await canResumeMultipartUpload({ ...upload, state })) ? await resumeMultipartBundleUpload(upload) : null;
   } catch (error) {
-    // Once may be an accident of the service, which must not cost hours of uploading.
+    // Only a second refusal starts a new upload, which can take hours: the first may be a passing fault of the service.
     if (wasRefused && isRefused(error)) return null;
     throw error;
   }
 }
 
-/** Waiting doesn't help: storage may have lost the upload, or hold something else than was sent. */
+/** Whether trying again is pointless: storage may have lost the upload, or hold something other than what was sent. */
 function isRefused(error: unknown): boolean {
   return isServiceRefusal(error) || (isObject(error) && error.statusCode === 404);
 }

@@ -12,7 +12,6 @@ export const REPO_SSH_VERIFY_TIMEOUT_MS = 30_000;
 export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVerifyTimeoutMs: number }) {
   return async function verifyRepoSshSetup(
     context: LocalPrepContext,
-    /** A look before the person says that it's done finds nothing wrong. */
     { precheck }: Sent<VerifyRepoSshRequest>,
   ): Promise<DesktopLocalPrepSnapshot> {
     const { changeState, env, project } = context;
@@ -36,7 +35,7 @@ export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVe
       );
 
       return changeState((state) => {
-        // The person chose something else meanwhile.
+        // Drops the result if the person chose something else meanwhile.
         if (getRepoSshBundleDecisionKey(state) !== getRepoSshBundleDecisionKey(asked) || !state.repoSshSetup) return;
         const status = !failure ? "verified" : precheck === true ? "pending" : "failed";
         state.repoSshSetup.localVerificationStatus = status;
@@ -45,7 +44,7 @@ export function createVerifyRepoSshSetup({ repoSshVerifyTimeoutMs }: { repoSshVe
         state.repoSshPublicKeyFingerprint = key.publicKeyFingerprint;
         state.latestError = status === "failed" ? failure : null;
         state.currentMessage = MESSAGES[status];
-        // A bundle that is just being made tells the machine what was known before.
+        // A bundle that is being packed has the earlier status. Resetting the phase makes the client pack it again.
         const isNews = getRepoSshBundleDecisionKey(state) !== getRepoSshBundleDecisionKey(asked);
         if (isNews && state.phase === "packaging_bundle") state.phase = "awaiting_setup_review";
       });

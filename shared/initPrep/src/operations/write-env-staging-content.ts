@@ -7,7 +7,7 @@ import {
 import { findReviewEditableFile } from "./find-review-editable-file.ts";
 import type { EnvFileContentRequest, Sent } from "./requests.ts";
 
-/** Changes a setup file for the machine. The person's own stays as it is. */
+/** Changes a setup file for the machine. The original stays as it is. */
 export async function writeEnvStagingContent(
   context: LocalPrepContext,
   { content, envFileId }: Sent<EnvFileContentRequest>,

@@ -7,8 +7,9 @@ const FILE_LISTS = ["envFiles", "secretFiles", "externalConfigs", "extraArtifact
 type FileEntry = EnvFileEntry & Partial<SetupFileEntry & ExternalConfigEntry>;
 
 /**
- * A page sends plans, and may lie. Here each file gets the copy that the client knows of it, so that it travels as the person
- * has edited it. From outside the project comes only what a scan or the person has named.
+ * Checks a plan from a page, which may send anything. Files that the client knows keep its staged copies, so that they
+ * travel as the person has edited them. Fails for a file outside the project that neither a scan nor the person has
+ * named.
  */
 export async function bindPlanToKnownFiles({
   homeDir,
@@ -39,7 +40,7 @@ export async function bindPlanToKnownFiles({
   }
 }
 
-/** It, or a folder on the way, may be a link that leads out. */
+/** Resolves links first: the file itself, or a folder on the way, may be a link that leads out. */
 async function liesInFolder(folder: string, path: string): Promise<boolean> {
   const place = realpath(path).catch(() => realpath(dirname(path)));
   const [root, realPlace] = await Promise.all([realpath(folder), place.catch(() => folder)]);

@@ -23,7 +23,7 @@ function createProject() {
   return { build, root, stagingDir };
 }
 
-test("named files take the place of all others, with copies of what the person may edit", async () => {
+test("the given files replace all others in the plan, and those that the person may edit are copied", async () => {
   const { build, root, stagingDir } = createProject();
   const from = join(root, "edited.env");
   const plan = await build(
@@ -47,7 +47,7 @@ test("named files take the place of all others, with copies of what the person m
   const env = join(stagingDir, `${plan.envFiles[0]!.id}.env`);
   expect([readFileSync(env, "utf8"), statSync(env).mode & 0o777]).toEqual(["A=2\n", 0o600]);
   expect(readdirSync(stagingDir)).toHaveLength(3);
-  // Whoever reads a copy while a new one comes keeps the old one whole.
+  // A new copy doesn't overwrite the old file, which a bundle may be reading. The link shows that it stays whole.
   linkSync(env, join(root, "read.env"));
   await build({ path: ".env", category: "env" });
   expect([env, join(root, "read.env")].map((path) => readFileSync(path, "utf8"))).toEqual(["A=1\n", "A=2\n"]);
@@ -60,6 +60,6 @@ test.each<[string, ExplicitSetupFile]>([
   ["Unsafe setup artifact path: a/../../b", { path: "a/../../b", category: "secret" }],
   ["Unknown setup file category: config", { path: ".env", category: "config" as never }],
   ["ENOENT", { path: "gone", category: "secret" }],
-])("a file that can't be used is named: %s", async (message, file) => {
+])("refuses a file that can't be used: %s", async (message, file) => {
   await expect(createProject().build(file)).rejects.toThrow(message);
 });

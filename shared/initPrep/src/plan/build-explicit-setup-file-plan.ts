@@ -16,7 +16,7 @@ export interface ExplicitSetupFile {
   category: "env" | "external" | "secret" | "artifact";
   name?: string;
   note?: string;
-  /** Has the content, in place of the file itself. */
+  /** Another file from which the content is taken. */
   from?: string;
 }
 
@@ -24,7 +24,7 @@ export interface ExplicitSetupFilePlan extends SetupPlan {
   envFiles: ReviewEnvFileEntry[];
 }
 
-/** Gives the plan with these files in place of all others, and takes the copies that the bundle needs. */
+/** Returns the plan with these files instead of those that it lists, and makes the copies that the bundle needs. */
 export async function buildExplicitSetupFilePlan({
   files,
   homeDir,
@@ -54,7 +54,7 @@ export async function buildExplicitSetupFilePlan({
     const shell = category === "external" ? findShellOfRcSource({ homeDir, sourcePath }) : null;
     const kind: EditableSetupFileKind = category === "env" ? "env" : shell ? "shell_rc" : "file";
     const info = await stat(from || sourcePath);
-    // Folders travel from their place.
+    // Folders aren't copied here: they travel from where they are.
     const isUsable = info.isFile() || (kind === "file" && !from && info.isDirectory());
     if (!isUsable) throw new Error(`Select a regular file for ${path}.`);
 
@@ -64,7 +64,7 @@ export async function buildExplicitSetupFilePlan({
     const hasCopy = kind !== "file" || !!from;
     if (hasCopy) {
       const copy = resolveEditableSetupFileStagingPath({ id, kind, stagingDir });
-      // Half a copy would be taken for the person's own edit.
+      // Written as a whole: half a copy would look like the person's own edit.
       await writePrivateFile(copy, await readFile(from || sourcePath));
     }
 

@@ -84,7 +84,7 @@ test("each section shows its part of the plan", () => {
   expect(review).toMatchObject({ version: 2, planVersion: 1, agentInstructionsDraft: "Use pnpm." });
 });
 
-test("a database tells where it was found, and nothing secret", () => {
+test("the review says where a database was found, and nothing secret", () => {
   expect(
     reviewDatabase({
       id: "api/main db",
@@ -125,7 +125,7 @@ test("a database tells where it was found, and nothing secret", () => {
   });
 });
 
-test("all sections want approval, but for databases that a complete scan didn't find", () => {
+test("all sections need approval, except for the databases if a complete scan has found none", () => {
   const review = createDesktopSetupReviewState({ setupPlan: createTestSetupPlan() });
   expect(isDesktopSetupReviewApproved(review)).toBe(false);
   const approve = ({ sections }: SetupReviewState) => ({

@@ -21,7 +21,7 @@ export function describeDatabaseCopy(candidate: DatabaseCandidate): ItemDescript
   const summary = summarizeSource(source) || kindLabel;
   const targetLabel = TARGET_MODE_LABELS.get(target.mode) ?? "Unknown target";
   return {
-    // Half a character, which a scan may leave in an id, can't be encoded.
+    // A scan may leave half a surrogate pair in an id, for which `encodeURIComponent` throws.
     key: encodeURIComponent(id.toWellFormed()),
     title: buildTitle(candidate),
     subtitle: summary,
@@ -49,7 +49,7 @@ function describeEndpoint(host: string | null, port: number | null): string {
   return host && `${host}:${port}`;
 }
 
-/** Where the connection's settings stand. */
+/** Names the files and variables that hold the connection's settings. */
 function summarizeSource({ refs, resolvedNonSecret: { username } }: DatabaseCandidate["source"]): string {
   const read = refs.map((ref) => ({ role: ref.role, ...readReference(ref) }));
   const isFile = (role: string) => role === "env_file" || role === "credentials";
@@ -58,10 +58,10 @@ function summarizeSource({ refs, resolvedNonSecret: { username } }: DatabaseCand
   return unique([listFirst(paths, 2), listFirst(names, 4), username ? `user ${username}` : ""]).join(" · ");
 }
 
-/** As in ".env:DATABASE_URL". */
+/** Splits a reference such as ".env:DATABASE_URL". */
 function readReference({ value }: DatabaseSourceRef): { name: string; path: string } {
   const text = value.trim();
-  // An address, which may hold a password.
+  // Skips an address, which may hold a password.
   if (text.includes("://") || text.includes("@")) return { name: "", path: "" };
   const end = text.lastIndexOf(":");
   const name = text.slice(end + 1);

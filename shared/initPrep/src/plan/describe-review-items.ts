@@ -5,7 +5,7 @@ import type { FileNotes } from "./read-file-notes.ts";
 import type { EnvFileEntry, ExternalConfigEntry, SetupFileEntry, SetupPlan } from "./setup-plan.ts";
 import type { ItemDescription, SetupReviewItem, SetupReviewItemSource } from "./setup-review-state.ts";
 
-/** What a section of the review shows of the plan. */
+/** Describes the plan's items that a section of the review shows. */
 export function describeReviewItems(
   section: DesktopInitSetupReviewSection,
   plan: SetupPlan,
@@ -63,7 +63,7 @@ export function describeReviewItems(
   ): SetupReviewItem[] {
     return entries.map((entry, sourceIndex) => {
       const { details, included = true, key = sourceIndex, subtitle, title, warning = null } = describe(entry);
-      // What a scan gives as evidence may be anything.
+      // Scans may give anything as evidence: this keeps only texts that aren't blank.
       const detailLines = details.filter((line): line is string => readText(line) !== "");
       const id = `${section}:${source}:${key}`;
       return { id, section, source, sourceIndex, title, subtitle, detailLines, included, warning };

@@ -94,7 +94,7 @@ test.each(["../../0123abcd", "0123ABCD", "0123abc", "0123abcd/.."])("no id leads
   expect(existsSync(stagingDir)).toBe(false);
 });
 
-test("pruning spares other kinds, the named ones and what was written meanwhile", async () => {
+test("pruning keeps copies of other kinds, those whose ids it gets, and those written meanwhile", async () => {
   const { stagingDir, write } = createStaging();
   await pruneEditableSetupFilesByKind({ kind: "env", stagingDir });
   const names = ["00000000.env", "00000001.env", "00000002.env", "00000000.shellrc", "00000000.file"];

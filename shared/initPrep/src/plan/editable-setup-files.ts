@@ -6,11 +6,11 @@ import { isDesktopInitEnvStagingId } from "@orvane/forgebay-core/init-contract/p
 import { ensurePrivateFolder, writePrivateFile } from "@orvane/forgebay-core/private-file";
 import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
 
-/** A private copy of a file of the person's, who edits it in place of their own. The bundle takes it from here. */
+/** A private copy of one of the person's files. People edit it instead of the original, and the bundle takes it. */
 export interface EditableSetupFile {
   id: string;
   kind: EditableSetupFileKind;
-  /** The project's. */
+  /** Where the client keeps all such copies of this project. */
   stagingDir: string;
 }
 
@@ -19,7 +19,7 @@ export type EditableSetupFileKind = keyof typeof SUFFIXES;
 
 export const EDITABLE_SETUP_FILE_MAX_BYTES = 1024 * 1024;
 
-/** One file has one id for each namespace, and so one copy. */
+/** Gives a file the same id each time, so that there is only one copy of it in each namespace. */
 export function deriveEditableSetupFileStagingId({
   namespace,
   sourcePath,
@@ -37,8 +37,8 @@ export function resolveEditableSetupFileStagingPath({ id, kind, stagingDir }: Ed
 }
 
 /**
- * Makes sure that there is a copy. False when the source can't be edited as a text, or is gone. Many people keep such files
- * in a repository of their own, and a link in their place.
+ * Makes sure that there is a copy. False when the source can't be edited as a text, or is gone. Follows a link: many
+ * people keep such files in a repository of their own, and a link in their place.
  */
 export async function snapshotEditableSetupFile({
   force = false,
@@ -46,13 +46,13 @@ export async function snapshotEditableSetupFile({
   ...file
 }: EditableSetupFile & {
   sourcePath: string;
-  /** Replaces a copy, which the person may have edited. */
+  /** Replaces a copy that exists already, even if the person has edited it. */
   force?: boolean;
 }): Promise<boolean> {
   const path = resolveEditableSetupFileStagingPath(file);
   if (!force && (await exists(path))) return true;
   if (!(await isEditable(sourcePath))) return false;
-  // Its bytes: an old encoding would not survive as text.
+  // Copied as bytes: an old encoding would not survive as text.
   const content = await readFile(sourcePath);
   if (isTooLarge(content.toString())) return false;
   await writeCopy(file, content);
@@ -76,7 +76,7 @@ export async function deleteEditableSetupFile(file: EditableSetupFile): Promise<
   await removeCopy(resolveEditableSetupFileStagingPath(file));
 }
 
-/** Deletes all copies of one kind, but for those with one of these ids and those written later. */
+/** Deletes all copies of one kind, except those in `keepIds` and those written later. */
 export async function pruneEditableSetupFilesByKind({
   keepIds = [],
   kind,
@@ -84,7 +84,7 @@ export async function pruneEditableSetupFilesByKind({
   writtenBefore = Number.POSITIVE_INFINITY,
 }: Pick<EditableSetupFile, "kind" | "stagingDir"> & {
   keepIds?: readonly string[];
-  /** In milliseconds, as of `Date.now()`. Spares what the person edits while a scan looks for new files. */
+  /** A time as of `Date.now()`. Copies written later stay: the person may edit them while a scan runs. */
   writtenBefore?: number;
 }): Promise<void> {
   const names = await readdir(stagingDir).catch((error: NodeJS.ErrnoException) => {
@@ -104,7 +104,7 @@ export async function pruneEditableSetupFilesByKind({
 
 async function isEditable(sourcePath: string): Promise<boolean> {
   const info = await stat(sourcePath).catch((error: NodeJS.ErrnoException) => {
-    // The last stands for links that lead to each other.
+    // ELOOP stands for links that lead to each other.
     if (error.code === "ENOENT" || error.code === "ENOTDIR" || error.code === "ELOOP") return null;
     throw error;
   });
@@ -118,11 +118,11 @@ function isTooLarge(content: string): boolean {
 async function writeCopy(file: EditableSetupFile, content: string | Uint8Array): Promise<void> {
   const path = resolveEditableSetupFileStagingPath(file);
   await ensurePrivateFolder(file.stagingDir);
-  // As a whole: a bundle may be reading it right now.
+  // Written as a whole: a bundle may be reading it right now.
   await writePrivateFile(path, content);
 }
 
-/** With what a client left that ended while it wrote. */
+/** Deletes a copy, and the temporary files of a client that ended while it was writing the copy. */
 async function removeCopy(path: string): Promise<void> {
   await rm(path, { force: true });
   await removeTemporaries(path);

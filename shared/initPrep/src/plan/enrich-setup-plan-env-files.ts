@@ -17,8 +17,8 @@ import { resolveEnvFileArtifactSource, type SetupArtifactSource } from "./setup-
 import type { EnvFileEntry, ReviewEnvFileEntry, SetupPlan } from "./setup-plan.ts";
 
 /**
- * Gives the plan with the env files that can travel: those that the scan found, then the person's own. Each has a copy
- * that the person may edit; one that is there already stays as it is.
+ * Gives the plan with the env files that can travel: those that the scan found, then those that the person has added.
+ * Each has a copy that the person may edit; an existing copy stays as it is.
  */
 export async function enrichSetupPlanEnvFiles({
   projectLayout,
@@ -78,7 +78,7 @@ export function deriveEnvStagingId({ scope, sourcePath }: Pick<SetupArtifactSour
   return deriveEditableSetupFileStagingId({ namespace: scope, sourcePath });
 }
 
-/** As `snapshotEditableSetupFile`. What macOS keeps beside a file is none of the person's. */
+/** Like `snapshotEditableSetupFile`, but refuses the "._" files that macOS keeps beside others. */
 export async function snapshotEnvStagingFile({
   envStagingDir,
   force,
@@ -100,7 +100,7 @@ export function pruneEnvStagingFilesExcept({
 }: {
   envStagingDir: string;
   keepIds: readonly string[];
-  /** As in `pruneEditableSetupFilesByKind`. */
+  /** A time as of `Date.now()`. Copies written later stay. */
   writtenBefore?: number;
 }): Promise<void> {
   return pruneEditableSetupFilesByKind({ ...kept, kind: "env", stagingDir: envStagingDir });

@@ -20,7 +20,7 @@ export const DESKTOP_SHELL_RC_IMPORTS: readonly { fileName: string; shell: Shell
 
 /**
  * Gives the plan with the person's shell start-up files first among the external configuration, as copies that they may
- * edit. Only when the scan looked at this computer beyond the project.
+ * edit. Returns the plan unchanged unless the scan looked beyond the project.
  */
 export async function enrichSetupPlanShellRcFiles({
   externalConfigScanState,
@@ -63,7 +63,7 @@ export function deriveShellRcStagingId({ shell, sourcePath }: { shell: Shell; so
   return deriveEditableSetupFileStagingId({ namespace: `shell_rc:${shell}`, sourcePath });
 }
 
-/** Null for a shell that isn't among the imports: a page may name any. */
+/** The path of a shell's start-up file. Null for an unknown shell: a page may name any. */
 export function resolveShellRcSourcePath({
   homeDir = homedir(),
   shell,
@@ -75,7 +75,7 @@ export function resolveShellRcSourcePath({
   return known ? join(homeDir, known.fileName) : null;
 }
 
-/** The shell whose start-up file a path is. */
+/** The shell that has its start-up file at this path. */
 export function findShellOfRcSource({ homeDir, sourcePath }: { homeDir?: string; sourcePath: string }): Shell | null {
   const found = DESKTOP_SHELL_RC_IMPORTS.find(
     ({ shell }) => sourcePath === resolveShellRcSourcePath({ homeDir, shell }),

@@ -91,7 +91,7 @@ test("the review lists each env file that git leaves behind, with a copy of its 
   expect(await readEditableSetupFileContents(copy)).toBe("A=2\n");
 });
 
-test("shell start-up files join where the scan looked beyond the project", async () => {
+test("shell start-up files are added if the scan looked beyond the project", async () => {
   const { project, projectLayout, root, stagingDir, write } = await createScannedProject();
   write({ "home/.bashrc": "alias ll='ls -l'\n", "home/dotfiles/zshrc": "setopt autocd\n" });
   symlinkSync("dotfiles/zshrc", join(root, "home/.zshrc"));

@@ -8,8 +8,8 @@ import { groupByWorkingFolder } from "./find-owning-repo.ts";
 import type { SetupArtifactSource } from "./setup-artifact-source.ts";
 
 /**
- * Of what a scan took for env files, gives those that the review lists: git leaves them behind, while what it knows travels
- * anyway, or they lie in what was chosen beside the repositories.
+ * Picks the env files for the review from those that a scan has found: the ones that git ignores, since tracked files
+ * travel anyway, and those among the chosen files and folders outside the repositories.
  */
 export async function findEligibleAgentEnvFileSources({
   projectLayout,
@@ -28,7 +28,7 @@ export async function findEligibleAgentEnvFileSources({
 
   function isInChosenRootEntry({ sourcePath }: SetupArtifactSource): boolean {
     const path = normalizeRepoRelativePath(relative(projectRoot, sourcePath));
-    // Another project's may lie behind a link. That travels as a link.
+    // Excludes files behind a link, which may belong to another project: only the link itself travels.
     return selectedProjectRootEntryRelPaths.includes(path.split("/")[0]!) && !isBehindLink(projectRoot, path);
   }
 }

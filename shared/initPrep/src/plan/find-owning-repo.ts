@@ -12,7 +12,7 @@ export function findOwningProjectLayoutRepo<Repo extends Pick<DesktopProjectLayo
   return owners.sort((a, b) => b.repoRoot.length - a.repoRoot.length)[0] ?? null;
 }
 
-/** Parts files by the folder whose git knows of them, which may be that of a submodule. Null stands for none. */
+/** Groups files by the working folder in which they lie, which may be a submodule's. Null stands for none. */
 export async function groupByWorkingFolder<File extends { sourcePath: string }>(
   projectLayout: Parameters<typeof findOwningProjectLayoutRepo>[0],
   files: readonly File[],
@@ -20,7 +20,7 @@ export async function groupByWorkingFolder<File extends { sourcePath: string }>(
   const byRepo = Map.groupBy(files, ({ sourcePath }) => findOwningProjectLayoutRepo(projectLayout, sourcePath));
   const groups = await mapInParallel([...byRepo], async ([repo, owned]) => {
     const folders = repo ? await listWorkingFolders(repo.repoRoot) : [];
-    // Inner ones come after those around them.
+    // Inner folders come after those around them.
     const findOwner = ({ sourcePath }: File) =>
       folders.findLast(({ folder }) => isInFolder(folder, sourcePath)) ?? null;
     return [...Map.groupBy(owned, findOwner)];

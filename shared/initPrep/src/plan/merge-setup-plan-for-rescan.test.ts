@@ -14,7 +14,7 @@ const createPlan = (from: string) =>
 test.each([
   ["external_config", { externalDependencies: "new", externalConfigs: "new" }],
   ["services", { services: { appEntrypoints: "old", backgroundServices: "new" } }],
-] as const)("only %s takes new findings", (section, renewed) => {
+] as const)("a rescan of %s changes only that part of the plan", (section, renewed) => {
   const previousPlan = { ...createPlan("old"), agentInstructions: "Be kind." };
   const plans = { nextPlan: createPlan("new"), previousPlan };
   expect(mergeSetupPlanForRescan({ ...plans, rescanSections: [section] })).toEqual({ ...previousPlan, ...renewed });

@@ -4,7 +4,7 @@ import {
 } from "@orvane/forgebay-core/init-contract/scans";
 import type { SetupPlan } from "./setup-plan.ts";
 
-/** Takes the lists of some sections from a newer plan. All else stays, also what the person's edits have added. */
+/** Takes the lists of some sections from a newer plan. All else stays, such as the person's instructions for agents. */
 export function mergeSetupPlanForRescan({
   nextPlan,
   previousPlan,

@@ -32,7 +32,7 @@ export function mergeSetupScans({
   };
 }
 
-/** Scans without an output count as not finished. */
+/** Scans without an output add nothing to the plan. */
 export function mergeDesktopLocalCodexScanOutputs({
   scanOutputs,
 }: {
@@ -47,7 +47,7 @@ export function mergeDesktopLocalCodexScanOutputs({
   });
 }
 
-/** Sorted, and without entries whose key is empty, repeated or taken by another list. */
+/** Sorts the entries, and drops those whose key is empty, repeated or taken by another list. */
 function tidy<Key extends string, Entry extends Record<Key, string>>(
   entries: readonly Entry[],
   key: Key,

@@ -8,14 +8,14 @@ import { groupByWorkingFolder } from "./find-owning-repo.ts";
 import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
 import type { SetupPlan } from "./setup-plan.ts";
 
-/** What people can't see from a file's path. */
+/** Tells people something about a file that they can't see from its path. */
 export interface FileNote {
   warning: string;
-  /** Keys or passwords of the person's own stay here unless they are chosen. */
+  /** Whether the person's own keys or passwords lie there. They stay here unless they are chosen. */
   isPersonal?: boolean;
 }
 
-/** By the paths of the plan's files. */
+/** Keyed by the paths of the plan's files. */
 export type FileNotes = ReadonlyMap<string, FileNote>;
 
 const PERSONAL = "Your own keys or passwords lie there. It travels only if you choose it.";
@@ -34,7 +34,8 @@ export async function readFileNotes({
     const source = resolveEnvFileArtifactSource({ entryPath: path, homeDir, projectLayout });
     return source ? { path, ...source } : [];
   });
-  // A project's texts can talk a scan into naming anything. What the person has added is chosen already.
+  // Files that the person has added need no warning about keys. Those that a scan has named do: prompt injection in a
+  // project can get it to name any file.
   const added = new Set(envFiles.filter(({ source }) => source === "user").map(({ path }) => path));
   const notes = new Map<string, FileNote>();
   for (const { path, scope, sourcePath } of files) {
@@ -47,16 +48,16 @@ export async function readFileNotes({
   }
   const inProject = files.filter(({ scope }) => scope === "repo");
   await mapInParallel(await groupByWorkingFolder(projectLayout, inProject), async ([owner, owned]) => {
-    // A plain folder's history doesn't travel.
+    // Skips folders whose history stays here: their committed files can still be left out.
     if (!owner || owner.kind === "plain") return;
     const { folder } = owner;
     const toPath = ({ sourcePath }: { sourcePath: string }) => relative(folder, sourcePath);
     const query = ["ls-tree", "--name-only", "-z", "HEAD", "--", ...owned.map(toPath).filter(Boolean)];
-    // Git fails where nothing is committed yet. People can do without a note, but not without the review.
+    // Ignores failures: git fails where nothing is committed yet, and a missing note must not prevent the review.
     const committed = (await readGit(folder, query).catch(() => null))?.split("\0") ?? [];
     for (const file of owned) {
       if (!committed.includes(toPath(file))) continue;
-      // A link that git has forgotten since is followed.
+      // Keeps `isPersonal`: if git no longer tracks a committed link, the link's target travels.
       notes.set(file.path, { ...notes.get(file.path), warning: COMMITTED });
     }
   });

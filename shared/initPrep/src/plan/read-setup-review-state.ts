@@ -3,7 +3,7 @@ import { createDesktopSetupReviewState } from "./create-desktop-setup-review-sta
 import type { SetupPlan } from "./setup-plan.ts";
 import type { SetupReviewSection, SetupReviewState } from "./setup-review-state.ts";
 
-/** Takes a review as a page has made it. What it lacks is as in a new one; null when the page sent none. */
+/** Reads a review that a page has sent. Missing fields are as in a new review. Returns null if the page sent none. */
 export function readSetupReviewState(value: unknown): SetupReviewState | null {
   const sent = asRecord(value);
   if (!sent) return null;

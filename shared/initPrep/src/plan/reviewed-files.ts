@@ -4,10 +4,10 @@ import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { resolveEnvFileArtifactSource } from "./setup-artifact-source.ts";
 import type { SetupPlan } from "./setup-plan.ts";
 
-/** What lay at the places that the person has reviewed: a file keeps its identity under another name. */
+/** The identities of the reviewed files, by path. A file keeps its identity when it gets another name. */
 export type ReviewedFiles = Readonly<Record<string, string>>;
 
-/** Null where nothing can be seen, and on disks that know no time of birth: there, the next file may have the same number. */
+/** Null if the file is missing or has no creation time: its inode number alone may later belong to another file. */
 export function identifyFile(path: string): string | null {
   try {
     const { birthtimeNs, dev, ino } = lstatSync(path, { bigint: true });
@@ -24,7 +24,7 @@ export function identifyReviewedFiles({
   setupPlan: { envFiles, externalConfigs, extraArtifacts, secretFiles },
 }: {
   homeDir?: string;
-  /** Of an earlier look, for what has gone from its place since. */
+  /** The identities from an earlier call, for files that have gone from their place since. */
   known?: ReviewedFiles;
   projectLayout: Pick<DesktopProjectLayout, "projectRoot">;
   setupPlan: SetupPlan;

@@ -24,20 +24,17 @@ const assets = resolveDesktopInitCodexAssetPaths({
   assetRoot: fileURLToPath(new URL("../../../forgebayCore/assets/desktop-init-codex", import.meta.url)),
 });
 
-test.for(DESKTOP_INIT_SCAN_CATEGORIES)(
-  "whatever the schema of %s lets an agent answer can be read",
-  async (category) => {
-    const schema: Schema = JSON.parse(readFileSync(assets[category].schemaPath, "utf8"));
-    for (const withNulls of [false, true]) {
-      const answer = buildAnswer(schema, withNulls);
-      const path = join(folder, `${category}.json`);
-      writeFileSync(path, JSON.stringify(answer));
-      expect(await readScanOutput(category, path)).toEqual(answer);
-    }
-  },
-);
+test.for(DESKTOP_INIT_SCAN_CATEGORIES)("reads any answer that the schema of %s allows", async (category) => {
+  const schema: Schema = JSON.parse(readFileSync(assets[category].schemaPath, "utf8"));
+  for (const withNulls of [false, true]) {
+    const answer = buildAnswer(schema, withNulls);
+    const path = join(folder, `${category}.json`);
+    writeFileSync(path, JSON.stringify(answer));
+    expect(await readScanOutput(category, path)).toEqual(answer);
+  }
+});
 
-test("the commands that agents are told for files with secrets print none", () => {
+test("the commands that agents are told to run on files with secrets print no secret", () => {
   const env = `
 DATABASE_URL="postgres://app:SECRET@localhost:5432/shop?password=SECRET"
 export ODD_URL='mysql+pymysql://root:SEC/RET@SECRET@127.0.0.1/app'
@@ -52,7 +49,7 @@ SECRETabc=="
 npmAuthToken: SECRET==
 password=SECRET
 `;
-  // Where a text isn't valid, sed would print the rest of the line.
+  // Not in UTF-8: without `LC_ALL=C`, sed would print the rest of a line from its first invalid byte on.
   writeFileSync(join(folder, ".env"), env, "latin1");
   writeFileSync(join(folder, ".my.cnf"), "[client]\nuser=app\npassword=SECRET\n");
   writeFileSync(join(folder, ".pgpass"), "localhost:5432:shop:app:SECRET\n# SECRET\n");
@@ -83,7 +80,7 @@ test.each([
   expect(seen).not.toContain("secret");
 });
 
-/** What the commands that the prompts name give of the files here. */
+/** Runs the commands that the prompts name on the files here, and gives what they print. */
 function runPromptCommands(): string[] {
   const prompts = Object.values(assets).map(({ promptPath }) => readFileSync(promptPath, "utf8"));
   const commands = [...prompts.join("\n").matchAll(/`((?:LC_ALL=C )?(?:cut|grep|sed) [^`]+)`/g)];
@@ -91,7 +88,7 @@ function runPromptCommands(): string[] {
   return commands.map(([, command = ""]) => spawnSync("sh", ["-c", command.replace("FILE", ".env")], options).stdout);
 }
 
-/** Fails where the schema isn't strict, which the model's service refuses. */
+/** Makes an answer that fits the schema. Fails if the schema isn't strict, since the model's service refuses that. */
 function buildAnswer(schema: Schema, withNulls: boolean): unknown {
   const { additionalProperties, enum: choices, items, properties, required, type, ...rest } = schema;
   expect(["pattern"]).toEqual(expect.arrayContaining(Object.keys(rest)));

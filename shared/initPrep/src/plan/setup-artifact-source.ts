@@ -9,11 +9,11 @@ export interface SetupArtifactSource {
   /** In the project's folder, or anywhere else. */
   scope: "repo" | "external";
   sourcePath: string;
-  /** Where it goes in the project's folder; null outside. */
+  /** The file's path from the project's folder; null if it lies outside. */
   targetPath: string | null;
 }
 
-/** Reads a path of the setup plan. The project's folder stands for all of its repositories. */
+/** Reads a path of the setup plan. Relative paths begin at the project's folder, not at a repository. */
 export function resolveSetupArtifactSource({
   entryPath,
   homeDir = homedir(),
@@ -32,11 +32,11 @@ export function resolveSetupArtifactSource({
   }
   const targetPath = normalizeRepoRelativePath(isAbsolute(path) ? findWay(repoRoot, path) : path);
   if (!isSafeRelativePath(targetPath)) throw new Error(`Unsafe setup artifact path: ${entryPath}`);
-  // Without a final "/", which would lead through a link.
+  // `resolve` drops a final "/", with which even `lstat` would follow a link.
   return { scope: "repo", sourcePath: resolve(repoRoot, targetPath), targetPath };
 }
 
-/** Null for a path that leads out of the project. */
+/** Like `resolveSetupArtifactSource`, but returns null for an unsafe path. */
 export function resolveEnvFileArtifactSource({
   entryPath,
   homeDir,
@@ -53,7 +53,7 @@ export function resolveEnvFileArtifactSource({
   }
 }
 
-/** By its path alone; the folder is in itself. */
+/** Compares only the paths, and follows no links. The folder counts as being in itself. */
 export function isInFolder(folder: string, path: string): boolean {
   const way = findWay(folder, path);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);

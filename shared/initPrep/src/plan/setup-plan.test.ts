@@ -89,12 +89,12 @@ test.for<[string, DesktopInitScanCategory, unknown, string | null]>([
   ["a repeated name", "services", services(web, web), "Invalid background service scan output."],
   ["a name with a blank", "services", services({ ...web, name: "my web" }), "Invalid background service"],
   ["no port", "services", services({ ...web, httpPort: undefined }), "Invalid background service"],
-])("accepts or refuses %s", async ([, category, answer, failure]) => {
+])("reads only valid scan output: %s", async ([, category, answer, failure]) => {
   if (failure) await expect(read(category, answer)).rejects.toThrow(failure);
   else expect(await read(category, answer)).toEqual(answer);
 });
 
-test("lists each file once, where it belongs", () => {
+test("the merged plan lists an env file only as such, and an extra artifact only if no other list has it", () => {
   const files = (...paths: string[]): SetupFileEntry[] => paths.map((path) => ({ path, description: "" }));
   const plan = mergeDesktopLocalCodexScanOutputs({
     scanOutputs: {
@@ -124,7 +124,7 @@ test("lists each file once, where it belongs", () => {
   });
 });
 
-test("keeps outputs and the plan in private files of the project", async () => {
+test("keeps a project's scan outputs and setup plan in private files", async () => {
   const project = { accountScope: null, homeDir: folder, projectId: "p1" };
   const skipped = createSkippedDesktopLocalCodexScanOutput("databases");
   const path = await writeDesktopLocalCodexScanOutput({ ...project, category: "databases", output: skipped });

@@ -1,6 +1,6 @@
 import type { DesktopInitScanCategory } from "@orvane/forgebay-core/init-contract/scans";
 
-/** What a machine needs beside the project's repositories: the scans' findings, then what the person made of them. */
+/** A machine's needs besides the project's repositories: as the scans found them, or as the person approved them. */
 export interface SetupPlan {
   schemaVersion: number;
   envFiles: EnvFileEntry[];
@@ -19,13 +19,13 @@ export interface EnvFileEntry {
   path: string;
   name?: string | null;
   usage?: string | null;
-  /** Names the editable copy. */
+  /** The id of the copy that the person may edit. */
   id?: string;
   source?: "agent" | "user";
   scope?: "repo" | "external";
 }
 
-/** As the review shows it: with a copy that the person may edit. */
+/** An env file in the review, with a copy that the person may edit. */
 export interface ReviewEnvFileEntry extends EnvFileEntry {
   name: string;
   id: string;
@@ -37,12 +37,12 @@ export interface SetupFileEntry {
   path: string;
   name?: string | null;
   description: string;
-  /** Names the editable copy, where there is one. */
+  /** The id of the copy that the person may edit, if there is one. */
   stagedFileId?: string;
 }
 
 export interface ExternalConfigEntry extends SetupFileEntry {
-  /** Of a shell's start-up file. */
+  /** Set for a shell's start-up file. */
   shellRc?: { shell: "bash" | "zsh"; stagingId: string };
 }
 
@@ -93,7 +93,7 @@ export interface DatabaseCandidate {
   skipReason: string | null;
 }
 
-/** Says where a part of the connection stands, such as the name of a variable; never the secret itself. */
+/** Says where a part of the connection can be read, such as the name of a variable; never the secret itself. */
 export interface DatabaseSourceRef {
   kind: string;
   role: string;

@@ -7,13 +7,13 @@ import {
 } from "@orvane/forgebay-core/init-contract/scans";
 import { asRecord, readText } from "@orvane/forgebay-core/read-value";
 
-/** What a person wants to have scanned again. Either list may name what the other doesn't touch. */
+/** The person's request to scan again. The sections and the scans needn't match. */
 export interface SetupReviewRescan {
   scope: "global" | "section";
-  /** The parts of the review that take what the scans find. */
+  /** The sections of the review into which the scans' findings go. */
   sections: DesktopInitSetupReviewSection[];
   scanCategories: DesktopInitScanCategory[];
-  /** Empty when scans are only repeated. */
+  /** The person's comment on the earlier findings. Empty when scans are only repeated. */
   feedback: string;
 }
 
@@ -48,7 +48,7 @@ export function getSetupReviewSectionsForScanCategories(
   );
 }
 
-/** Each once, in the contract's order. */
+/** Picks the known names, each once, in the contract's order. */
 function pickNamed<Name extends string>(value: unknown, known: readonly Name[]): Name[] {
   return Array.isArray(value) ? known.filter((name) => value.includes(name)) : [];
 }

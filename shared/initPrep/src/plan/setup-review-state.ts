@@ -5,7 +5,7 @@ import type { SetupPlan } from "./setup-plan.ts";
 /** What the person goes through before a bundle is made. Pages show it, edit it and send it back. */
 export interface SetupReviewState {
   version: typeof DESKTOP_INIT_CONTRACT_VERSION;
-  /** Counts the rescans. */
+  /** Starts at 1 and rises with each rescan. */
   planVersion: number;
   setupPlanPath: string | null;
   scanLogDir: string | null;
@@ -28,9 +28,9 @@ export interface SetupReviewSection extends SetupReviewSectionResult {
   approvedAt: string | null;
 }
 
-/** What the section's scan says of it. */
+/** The result of the section's scan. */
 export interface SetupReviewSectionResult {
-  /** Only pages approve. */
+  /** Only pages set "approved". */
   status: "pending_scan" | "running" | "reviewable" | "rescanning" | "failed" | "approved";
   scanFullyCompleted: boolean;
   errorMessage: string | null;
@@ -43,7 +43,7 @@ export interface SetupReviewItem {
   /** Unique in the review. */
   id: string;
   section: DesktopInitSetupReviewSection;
-  /** The plan's list that it stands for, and the place in it. */
+  /** Which of the plan's lists it comes from, and its index there. */
   source: SetupReviewItemSource;
   sourceIndex: number;
   title: string;
@@ -54,7 +54,7 @@ export interface SetupReviewItem {
   warning: string | null;
 }
 
-/** What differs from one kind of item to the other. Details that are empty aren't shown. */
+/** The fields that differ between the kinds of items. Empty details aren't shown. */
 export interface ItemDescription {
   /** Takes the place of the index in the item's id. */
   key?: string;
@@ -81,7 +81,7 @@ export function isDesktopSetupReviewApproved({ sections }: Pick<SetupReviewState
 
 function isSectionApproved({ items, scanFullyCompleted, section, status, warnings }: SetupReviewSection): boolean {
   if (status === "approved") return true;
-  // Most projects have no database, which is nothing to approve.
+  // Most projects have no database: then there is nothing to approve.
   const isEmpty = items.length === 0 && warnings.length === 0 && scanFullyCompleted;
   return section === "databases" && status === "reviewable" && isEmpty;
 }

@@ -45,7 +45,7 @@ test("repositories keep their ids when they move, and copies get their own", asy
   expect(second.ids["a-copy"]).not.toBe(first.ids.shop);
 });
 
-test("ids are plain folder names wherever they come from", async () => {
+test("accepts only plain folder names as ids, wherever they come from", async () => {
   const project = createTestProject();
   const { root, createRepo, git, write } = project;
   createRepo("repo");
@@ -73,7 +73,7 @@ test("ids are plain folder names wherever they come from", async () => {
 });
 
 test.each(["", "{", "[]", '{"version":2,"projectId":"a","createdAt":"now"}'])(
-  "a marker of no use: %j",
+  "ignores an invalid marker: %j",
   async (text) => {
     const { root, write } = createTestProject();
     write({ ".forgebay/project.json": text, ".forgebay/project-repos.json": text });
@@ -81,14 +81,14 @@ test.each(["", "{", "[]", '{"version":2,"projectId":"a","createdAt":"now"}'])(
   },
 );
 
-test("a pipe in the marker's place holds nobody up", async () => {
+test("doesn't wait for a pipe in the marker's place", async () => {
   const { root } = createTestProject();
   mkdirSync(join(root, ".forgebay"));
   execFileSync("mkfifo", [join(root, ".forgebay/project.json")]);
   expect(await readProjectRootMarker(root)).toBeNull();
 });
 
-test("links lead nothing out of the project's folder", async () => {
+test("reads and writes nothing through links out of the project's folder", async () => {
   const project = createTestProject();
   const { root, createRepo, write } = project;
   createRepo("project/repo");
@@ -110,7 +110,7 @@ test("links lead nothing out of the project's folder", async () => {
   expect(existsSync(`${config}.lock`)).toBe(false);
 });
 
-test("a selection names repositories that are there", async () => {
+test("selects only repositories that exist", async () => {
   const { root, createRepo } = createTestProject();
   for (const name of ["a", "b\\c"]) createRepo(name);
   const discovery = await discoverProjectRepos(root);

@@ -12,7 +12,7 @@ export interface ProjectRepoDiscoveryClaim {
   discovery: ProjectRepoDiscovery;
   /** Null when the project's root is itself a repository. */
   inventory: ProjectRepoInventory | null;
-  /** The repositories whose id was written into their settings now. */
+  /** The repositories into whose settings this claim has written an id. */
   repoIdWrites: { relPath: string; repoId: string }[];
 }
 
@@ -24,10 +24,10 @@ export async function claimProjectRepoDiscovery({
   selectedProjectRootEntryRelPaths = null,
   beforeWriting,
 }: {
-  /** After the selection. */
+  /** With only the selected repositories. */
   discovery: ProjectRepoDiscovery;
   existingInventory: ProjectRepoInventory | null;
-  /** Lists that stay as they were: they name what is missing only for a while. */
+  /** Lists to keep from the last inventory, since they name something that is missing only for a while. */
   kept?: Partial<Pick<ProjectRepoInventory, "repos" | "selectedProjectRootEntryRelPaths">>;
   selectedProjectRootEntryRelPaths?: readonly string[] | null;
   beforeWriting?: (repoIdWrites: ProjectRepoDiscoveryClaim["repoIdWrites"]) => Promise<void>;
@@ -59,7 +59,7 @@ export async function claimProjectRepoDiscovery({
   return { discovery, inventory, repoIdWrites };
 }
 
-/** What the inventory says comes first, then the ids that the repositories have; whoever is left gets a new one. */
+/** Ids from the inventory come first, then those that the repositories carry. Other repositories get new ones. */
 function assignRepoIds(
   repos: readonly DiscoveryRepo[],
   entries: readonly ProjectRepoInventoryEntry[],
@@ -71,7 +71,7 @@ function assignRepoIds(
     used.add(repoId);
   };
 
-  // A copied repository carries the id of its original, and may come before it.
+  // Originals go first: a copied repository carries the same id, and may stand before its original.
   const originals = repos.filter((repo) =>
     entries.some(({ repoId, relPath }) => repoId === repo.existingRepoId && relPath === repo.relPath),
   );

@@ -1,7 +1,7 @@
 import { isAbsolute, relative } from "node:path";
 import { isAppleDoubleSidecarFile } from "../git/is-apple-double-sidecar-file.ts";
 
-/** A path with any of these parts is never copied. */
+/** Files and folders with these names are left out when the folder around them is copied. */
 export const IGNORED_DESKTOP_INIT_PATH_PARTS = [
   ".forgebay",
   ".git",
@@ -27,12 +27,12 @@ export async function shouldCopyDesktopInitPath({
   return !(await isAppleDoubleSidecarFile(candidatePath));
 }
 
-/** With "/" between its parts and none at its start, in git's spelling. */
+/** Returns the path with "/" between its parts and none at its start, in git's spelling. */
 export function normalizeRepoRelativePath(path: string): string {
   return toGitSpelling(path.replaceAll("\\", "/").replace(/^\/+/, ""));
 }
 
-/** On macOS, "ü" is two characters where the Finder has written it and one where git lists it. Either finds the file. */
+/** On macOS, "ü" is two characters if the Finder has written it, and one where git lists it. Either finds the file. */
 export function toGitSpelling(path: string): string {
   return process.platform === "darwin" ? path.normalize("NFC") : path;
 }

@@ -7,7 +7,7 @@ import { discoverDesktopProjectRootEntries, resolveDesktopProjectRootEntrySelect
 
 afterEach(() => vi.unstubAllEnvs());
 
-test("a folder's repositories, its linked worktree and everything beside them", async () => {
+test("finds a folder's repositories, its linked worktree and everything beside them", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("web");
   createRepo("api");
@@ -15,7 +15,7 @@ test("a folder's repositories, its linked worktree and everything beside them", 
   for (const name of ["api", "web"]) {
     git(name, "symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/trunk");
   }
-  // As if git kept the names of branches there.
+  // Makes the client ask git about references: with a reftable, they have no files that it could read.
   mkdirSync(join(root, "web/.git/reftable"));
   git("api", "config", "forgebay.repoId", "api-id");
   git("api", "worktree", "add", "--quiet", "../api-next");
@@ -62,7 +62,7 @@ test("a folder's repositories, its linked worktree and everything beside them", 
   });
 });
 
-test("a repository holds its submodules and whatever is cloned into it", async () => {
+test("submodules and nested clones belong to the repository around them", async () => {
   const { root, createRepo, git } = createTestProject();
   createRepo("library");
   createRepo("app");
@@ -78,7 +78,7 @@ test("a repository holds its submodules and whatever is cloned into it", async (
   expect((await discoverProjectRepos(join(root, "app/sub"))).repos).toMatchObject([{ relPath: "." }]);
 });
 
-test("git directories elsewhere count only where the folder is their checkout", async () => {
+test("a git directory elsewhere counts only if the folder is its checkout", async () => {
   const { root, createRepo, git, write } = createTestProject();
   createRepo("other/repo");
   git("other/repo", "worktree", "add", "--quiet", "../worktree");
@@ -119,7 +119,7 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     },
   ],
   [
-    "a file of the person's, which git would quote",
+    "a link to a personal file, which git would quote",
     "can't have written",
     ({ root, write }) => {
       write({ ".pgpass": "secret\n", "shop/repo/.git/objects/info/packs": "" });
@@ -127,7 +127,7 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     },
   ],
   [
-    "such a file in a worktree's own place",
+    "a link to a personal file in a worktree's git directory",
     "can't have written",
     ({ git, root, write }) => {
       rmSync(join(root, "shop/repo"), { recursive: true });
@@ -137,7 +137,7 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     },
   ],
   [
-    "the place of a worktree that was moved",
+    "the files of a moved worktree",
     "git worktree repair",
     ({ git, root }) => {
       rmSync(join(root, "shop/repo"), { recursive: true });
@@ -150,7 +150,7 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
     "belong to the folder around them",
     ({ git }) => git("shop/repo", "init", "--quiet", "--separate-git-dir=../../apart/.git"),
   ],
-])("a repository with %s is no plain folder", async (_state, says, spoil) => {
+])("a repository with %s isn't treated as a plain folder", async (_state, says, spoil) => {
   const project = createTestProject();
   const { createRepo, root } = project;
   for (const name of ["main", "shop/repo", "apart"]) createRepo(name);
@@ -164,7 +164,7 @@ test.each<[name: string, says: string, spoil: (project: TestProject) => unknown]
   await expect(discoverProjectRepos(join(root, "shop/repo"))).rejects.toThrow(says);
 });
 
-test("names with line ends, blanks and backslashes are names like others", async () => {
+test("finds repositories with line breaks, blanks and backslashes in their names", async () => {
   const { root, createRepo, git } = createTestProject();
   const names = [" a ", "b\n.git\n.git", 'c\\d"', "e\n"];
   for (const name of names) createRepo(name);

@@ -22,25 +22,25 @@ export interface DiscoveryRepo extends Omit<Checkout, "wholeHistoryHead"> {
   displayName: string;
   /** Without the credentials that an http address may carry. */
   origin: string | null;
-  /** Null without commits. */
+  /** Null without commits, or if git fails to find it. */
   rootCommit: string | null;
   defaultBranch: string | null;
-  /** The ids that its own settings hold. */
+  /** The ids in the checkout's own git config. A linked worktree doesn't take over those of its main checkout. */
   existingProjectId: string | null;
   existingRepoId: string | null;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
-  /** Keys, passwords or sessions may lie in its folder: nothing of it that could hold them travels unless the person says so. */
+  /** Keys, passwords or sessions may lie in its folder. What could hold them travels only if the person says so. */
   isPersonal: boolean;
 }
 
 export interface SkippedRepo {
   relPath: string;
   /**
-   * It lies in a repository at the project's root, or is a linked worktree, whose main checkout has everything, or has a
-   * repository that git can't use.
+   * `overlapping`: lies in the repository at the project's root. `linked_worktree`: its main checkout has everything.
+   * `unreadable`: git can't use it.
    */
   reason: (typeof SKIP_REASONS)[number];
-  /** What git says of one that it can't use. */
+  /** Why git can't use the repository. */
   detail?: string;
 }
 
@@ -53,7 +53,7 @@ export interface ProjectRepoDiscovery {
   skippedRepos: SkippedRepo[];
 }
 
-/** Children that are never taken for repositories. */
+/** Children that never count as repositories. */
 export const KNOWN_NON_REPO_CHILD_NAMES = [
   ".forgebay",
   ".git",
@@ -67,7 +67,7 @@ export const KNOWN_NON_REPO_CHILD_NAMES = [
 
 type FoundCheckout = Checkout & Pick<DiscoveryRepo, "absolutePath" | "relPath">;
 
-/** Finds the repositories of a project: the folder itself, else its direct children. Fails where git can't use the folder's own. */
+/** Finds the repository at a project's root, or else those in its child folders. Throws if git can't use the root's. */
 export async function discoverProjectRepos(
   projectPath: string,
   places: PersonalPlaces = {},
@@ -93,7 +93,7 @@ export async function discoverProjectRepos(
   };
 }
 
-/** Fails when git can't use one of these repositories, by default of all: it would be missing without a word. */
+/** Throws if git can't use one of these repositories (by default, any): it would be missing without notice. */
 export function assertReposReadable({ skippedRepos }: ProjectRepoDiscovery, relPaths?: readonly string[]): void {
   const unreadable = skippedRepos.filter(({ reason }) => reason === "unreadable");
   const repo = unreadable.find(({ relPath }) => !relPaths || relPaths.includes(relPath));
@@ -173,7 +173,7 @@ async function readHistory(checkout: FoundCheckout) {
   return { rootCommit, defaultBranch, linkedWorktree: isLinked ? { mainCheckoutPath } : null };
 }
 
-/** By the commits that were HEAD: a long history takes git seconds. */
+/** A cache of root commits by the commit of HEAD: for a long history, git takes seconds to find one. */
 const rootCommits = new Map<string, string>();
 
 async function readRootCommit({ absolutePath, wholeHistoryHead }: FoundCheckout): Promise<string | null> {
@@ -184,7 +184,7 @@ async function readRootCommit({ absolutePath, wholeHistoryHead }: FoundCheckout)
     "--max-parents=0",
     "--max-count=1",
     wholeHistoryHead ?? "HEAD",
-    // A file may have that name, too.
+    // Without this, git fails if a file has the same name as the revision.
     "--",
   ]);
   if (rootCommit && wholeHistoryHead) rootCommits.set(wholeHistoryHead, rootCommit);
@@ -197,7 +197,7 @@ async function readDefaultBranch(repoRoot: string): Promise<string | null> {
   return branch?.startsWith(remote) ? branch.slice(remote.length) || null : null;
 }
 
-/** Null when the main repository is bare. */
+/** Null when the main repository is bare, or if git fails. */
 async function findMainCheckout(worktree: string): Promise<string | null> {
   const list = await askGit(worktree, ["worktree", "list", "--porcelain", "-z"]);
   const [main = ""] = list?.split("\0\0") ?? [];
@@ -206,7 +206,7 @@ async function findMainCheckout(worktree: string): Promise<string | null> {
   return fields.find((field) => field.startsWith("worktree "))?.slice("worktree ".length) || null;
 }
 
-/** For what only describes a repository, which travels without it as well. A very long history takes git too long. */
+/** For details that a repository can travel without. Null if git fails, as it may with a very long history. */
 function askGit(repoRoot: string, args: readonly string[]): Promise<string | null> {
   return readGit(repoRoot, args).catch(() => null);
 }

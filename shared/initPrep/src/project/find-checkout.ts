@@ -4,12 +4,12 @@ import { findEntry } from "../git/find-entry.ts";
 import { inspectGit } from "../git/inspection-git.ts";
 import { locateGitDir, readGitPointer } from "../git/locate-git-dir.ts";
 
-/** Where git has what it knows of a folder's repository. */
+/** Where the repository of a folder has its git directories. */
 export interface Checkout {
   gitDir: string;
-  /** Differs from `gitDir` in a linked worktree. */
+  /** The git directory that all worktrees share. Differs from `gitDir` in a linked worktree. */
   gitCommonDir: string;
-  /** Null without commits, or in a shallow clone, which can get more history below the same commit. */
+  /** The commit of HEAD. Null without commits, and in a shallow clone, whose history may still get older commits. */
   wholeHistoryHead: string | null;
 }
 
@@ -18,7 +18,7 @@ const QUESTIONS = [
   ...["--revs-only", "HEAD"],
 ];
 
-/** Null for a folder without a repository of its own. Fails, in words for people, where git can't use the one that is there. */
+/** Null for a folder without a repository of its own. Throws, in words for people, if git can't use the repository. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   if (!findEntry(join(folder, ".git"))) return null;
   assertGitEnds(folder);
@@ -42,7 +42,7 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   };
 }
 
-/** Git would read some odd files for ever. Of what is missing, it tells people more. */
+/** Throws for files that git might read for ever, such as devices. For missing files, git's own message says more. */
 function assertGitEnds(folder: string): void {
   try {
     locateGitDir(folder);
@@ -52,8 +52,9 @@ function assertGitEnds(folder: string): void {
 }
 
 /**
- * Refuses a folder that isn't the checkout of its git directory. A hostile one can borrow that of another folder by a file or
- * link; git would take it for a repository, and its id would then be written into the other one's settings.
+ * Throws if a folder isn't the checkout of its git directory. With a file or link, a hostile folder can name the git
+ * directory of another repository. Git would accept it, and an id for this folder would go into the other repository's
+ * settings.
  */
 async function assertOwnGitDir(folder: string): Promise<void> {
   const { commonDir, gitDir } = locateGitDir(folder);

@@ -3,7 +3,7 @@ import type { ProjectRepoInventoryEntry } from "./project-repo-inventory.ts";
 
 type ChosenRepo = Pick<ProjectRepoInventoryEntry, "relPath" | "repoId">;
 
-/** Finds the repositories of an earlier choice: each at its place, or else where its id has gone, as with a renamed folder. */
+/** Finds the repositories of an earlier choice: each by its path, or else by its id, as after a rename. */
 export function followChosenRepos(
   chosen: readonly ChosenRepo[],
   repos: readonly Pick<DiscoveryRepo, "existingRepoId" | "relPath">[],
@@ -21,7 +21,7 @@ export function followChosenRepos(
     const carriers = repos.filter(
       ({ existingRepoId, relPath }) => existingRepoId === repoId && !chosen.some((other) => other.relPath === relPath),
     );
-    // Copies have their original's id, and nobody can tell which it was.
+    // Copies have their original's id, and nobody can tell which one is the original.
     return carriers.length === 1 ? carriers[0]!.relPath : null;
   }
 }

@@ -10,12 +10,12 @@ test.each([
   ["git@git.example:Mira/Shop", "git.example/Mira/Shop", null],
   ["file:///srv/shop.git", "file/srv/shop", null],
   ["Mira/Shop.git", "Mira/Shop", null],
-])("remote %j", (remote, normalized, github) => {
+])("normalizes the remote %j", (remote, normalized, github) => {
   expect(normalizeGitRemoteUrl(remote)).toBe(normalized);
   expect(resolveGithubRepositoryFromOrigin(remote)).toEqual(github);
 });
 
-test("what is no remote", () => {
+test("rejects texts that aren't remotes", () => {
   expect(() => normalizeGitRemoteUrl(" ")).toThrow("Empty remote URL");
   expect(() => normalizeGitRemoteUrl("git@host")).toThrow("Unrecognized git URL: git@host");
   expect([null, " ", "git@host"].map(resolveGithubRepositoryFromOrigin)).toEqual([null, null, null]);
@@ -27,6 +27,6 @@ test.each([
   ["https://git.example/@scope/shop", "https://git.example/@scope/shop"],
   ["ssh://git@git.example/shop", "ssh://git@git.example/shop"],
   ["git@git.example:shop", "git@git.example:shop"],
-])("without its credentials %j is %j", (remote, bare) => {
+])("removes the credentials: %j becomes %j", (remote, bare) => {
   expect(withoutUrlCredentials(remote)).toBe(bare);
 });

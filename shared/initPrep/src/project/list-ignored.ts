@@ -2,12 +2,12 @@ import { inspectGit } from "../git/inspection-git.ts";
 import { CommandError } from "../git/run-command.ts";
 import { mapInParallel } from "./map-in-parallel.ts";
 
-/** Exit code of `git check-ignore`. */
+/** Exit code of `git check-ignore` if none of the paths is ignored. */
 const NONE = 1;
 
 /**
- * Those of a repository's paths that it ignores. What lies behind a link never counts, and nothing of which git has a part,
- * unless it is to forget what it has.
+ * Returns those of the paths that the repository ignores, never one behind a link. By default, a path with tracked
+ * files doesn't count as ignored. With `hasIndex: false` it can, as if git tracked nothing.
  */
 export async function listIgnored(
   repoRoot: string,
@@ -22,7 +22,7 @@ export async function listIgnored(
   } catch (error) {
     if (!(error instanceof CommandError)) throw error;
     if (error.exitCode === NONE || paths.length === 1) return new Set();
-    // For one path behind a link or in a submodule, git refuses them all.
+    // Asks for each path alone: git refuses them all if one lies behind a link or in a submodule.
     const answers = await mapInParallel(paths, (path) => listIgnored(repoRoot, [path], { hasIndex }));
     return new Set(answers.flatMap((ignored) => [...ignored]));
   }

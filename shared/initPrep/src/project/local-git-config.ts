@@ -4,10 +4,10 @@ import { inspectGit, readGit } from "../git/inspection-git.ts";
 import { locateGitDir, resolveCheckoutConfig } from "../git/locate-git-dir.ts";
 import { runGit } from "../git/run-command.ts";
 
-/** Gives what settings say for a key; null for nothing or a blank. */
+/** Returns the value of a setting, or null if it is missing or blank. */
 export type ReadGitSetting = (key: string) => string | null;
 
-/** What each of these settings files says, by one start of git. One that isn't there says nothing. */
+/** Reads all these settings files with a single start of git. A missing file counts as empty. */
 export async function readLocalGitConfigs(files: readonly string[]): Promise<ReadGitSetting[]> {
   if (files.length === 0) return [];
   const quote = (path: string) => `"${path.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
@@ -47,7 +47,7 @@ export function writeLocalGitConfig(repoRoot: string, key: string, value: string
   return editLocalGitConfig(repoRoot, [key, value]);
 }
 
-/** Leaves other values alone, and several of them; answers whether it removed the key. */
+/** Removes the key only if it has this one value. Returns whether it did. */
 export async function unsetGitConfigIfExactlyMatches({
   key,
   repoRoot,
@@ -65,7 +65,7 @@ export async function unsetGitConfigIfExactlyMatches({
 
 async function editLocalGitConfig(repoRoot: string, args: readonly string[]): Promise<void> {
   const path = resolveCheckoutConfig(locateGitDir(repoRoot));
-  // Git would write to where it leads.
+  // Git would follow the link and write to its target.
   if (findEntry(path)?.isSymbolicLink()) throw new Error(`The repository's Git settings are a link: ${path}`);
   await runGit(repoRoot, ["config", "--file", path, ...args]);
 }

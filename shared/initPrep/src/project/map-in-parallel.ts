@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { runTogether } from "@orvane/forgebay-core/run-together";
 import { throwIfStopped } from "@orvane/forgebay-core/stop-signal";
 
-/** Maps some items at a time, for steps that each start a program. Nothing goes on after a failure. */
+/** Maps several items at a time, for steps that each start a program. The first failure stops the other steps. */
 export async function mapInParallel<Item, Result>(
   items: readonly Item[],
   step: (item: Item) => Promise<Result>,

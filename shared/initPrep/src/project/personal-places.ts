@@ -4,34 +4,38 @@ import { judgeLocation } from "@orvane/forgebay-core/protected-locations";
 import { resolveForgebayDir } from "@orvane/forgebay-core/state-directory";
 import { isSameFolder } from "./is-same-folder.ts";
 
-/** Where the person and this client keep what is theirs alone. */
+/** Where the person and this client keep their private files. */
 export interface PersonalPlaces {
   homeDir?: string;
   /** The client's own folder. */
   userDataPath?: string;
 }
 
-/** Gives a test for the names in a folder, and for "." as its own: whether keys, passwords or sessions may lie there. */
+/**
+ * Returns a function that tells whether an entry of the folder may hold keys, passwords or sessions. The name "."
+ * stands for the folder itself.
+ */
 export async function createPersonalNameTest(
   folder: string,
   places: PersonalPlaces,
 ): Promise<(name: string) => Promise<boolean>> {
-  // Then nothing in it is, either.
+  // If the folder isn't personal, nothing in it is.
   if (!(await isPersonalFolder(folder, places))) return async () => false;
   const isHome = await isSameFolder(folder, places.homeDir ?? homedir());
-  // Every program has a hidden place of its own there, and no list knows them all.
+  // In the home folder, any program may keep sessions in a hidden folder of its own, and no list knows them all.
   return async (name) => (isHome && /^\../.test(name)) || isPersonalFolder(join(folder, name), places);
 }
 
 /**
- * Whether keys, passwords or sessions lie at a place to which a link leads, or that a text names. Others may have written
- * that, so all dotfiles around a sign-in count.
+ * Whether keys, passwords or sessions lie at a path that a symlink or a file names. Somebody else may have written that
+ * path, so this is stricter than `isPersonalFolder`: if a credentials file in the home folder is a symlink into a
+ * folder of dotfiles, the answer is yes for that folder, too.
  */
 export async function holdsSignIns(path: string, homeDir = homedir()): Promise<boolean> {
   return (await judgeLocation(path, { home: homeDir, userDataPath: resolveForgebayDir(homeDir) })).holdsSignIns;
 }
 
-/** Whether keys, passwords or sessions lie in a folder, or it lies among them. */
+/** Whether a folder contains keys, passwords or sessions, or lies in a folder of such files. */
 async function isPersonalFolder(
   folder: string,
   { homeDir = homedir(), userDataPath = resolveForgebayDir(homeDir) }: PersonalPlaces,

@@ -5,7 +5,7 @@ import { removeProjectRepoInventory } from "./project-repo-inventory.ts";
 import { readProjectRootMarker, removeProjectRootMarker } from "./project-root-marker.ts";
 import type { RepoIdentity } from "./repo-identity.ts";
 
-/** What one claim of a project's layout wrote that wasn't there before. */
+/** Changes made in a project's folder to claim it, such as ids in Git settings, so that they can be undone. */
 export interface ProjectLayoutClaims {
   version: 1;
   projectId: string;
@@ -16,7 +16,7 @@ export interface ProjectLayoutClaims {
   repoIdConfigs: { relPath: string; repoId: string; repoRoot: string }[];
 }
 
-/** Takes back what the stored claims name, unless somebody has changed it since. */
+/** Removes what the stored claims list, unless somebody has changed it since. */
 export async function cleanupProjectLayoutClaims({
   claims: stored,
   repo: { projectId },

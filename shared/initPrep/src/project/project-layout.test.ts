@@ -49,7 +49,7 @@ PATH="${process.env.PATH}" exec git "$@"`,
   expect(await listRepos()).toEqual(["api", "web"]);
 });
 
-test("the repositories of a project stay in it when its folder becomes one itself", async () => {
+test("a project whose folder has become a repository itself is refused, and keeps its repositories", async () => {
   const { root, claim, createRepo, git } = createProject();
   createRepo("api");
   await claim();
@@ -83,7 +83,7 @@ test("a folder with several repositories is claimed once, and its claims can be 
       repoIdConfigs: [{ relPath: "api" }, { relPath: "web" }],
     },
   });
-  // The next claims keep what was chosen, and wrote nothing that was theirs.
+  // Later claims keep the choice. They wrote nothing new, so there is nothing of theirs to clean up.
   await claim({ selectedRepoRelPaths: ["api"], selectedProjectRootEntryRelPaths: [] });
   const last = await claim();
   expect(last).toMatchObject({ selectedProjectRootEntryRelPaths: [], repos: [{ relPath: "api" }] });
@@ -92,7 +92,7 @@ test("a folder with several repositories is claimed once, and its claims can be 
   expect(existsSync(join(root, ".forgebay/project.json"))).toBe(true);
 
   git("web", "config", "forgebay.repoId", "mine");
-  // Of a client that was killed.
+  // A temporary file that a killed client has left.
   write({ ".forgebay/.tmp-project-repos.json-12-34-ab": "" });
   await cleanUp(first.markerClaims);
   expect(readdirSync(root)).toEqual(["api", "docs", "notes.md", "web"]);
@@ -100,7 +100,7 @@ test("a folder with several repositories is claimed once, and its claims can be 
   expect(git("web", "config", "forgebay.repoId")).toBe("mine\n");
 });
 
-test("a choice outlasts new names, and whatever is away for a while", async () => {
+test("chosen repositories and files stay chosen when they are renamed, or missing for a while", async () => {
   const { root, claim, createRepo, write } = createProject();
   for (const name of ["api", "lib", "web"]) createRepo(name);
   write({ "notes.md": "", "todo.md": "" });
@@ -122,11 +122,11 @@ test("a choice outlasts new names, and whatever is away for a while", async () =
   for (const name of ["site", "notes.md"]) renameSync(join(away, name), join(root, name));
   expect(await look()).toEqual({ chosen: ["api", "site", "notes.md"], missing: [] });
 
-  // Nobody can tell which of the copies is the original.
+  // Two copies of "api" are left. Either could be the renamed original, so neither counts as chosen.
   copy("api", "api-2");
   rmSync(join(root, "api"), { recursive: true });
   expect(await look()).toEqual({ chosen: ["site", "notes.md"], missing: ["api"] });
-  // Then the others stand in for it.
+  // While all chosen repositories are missing, the others count as chosen.
   await claim({ selectedRepoRelPaths: ["site"] });
   renameSync(join(root, "site"), join(away, "site"));
   expect(await look()).toEqual({ chosen: ["api-2", "api-copy", "lib", "notes.md"], missing: ["site"] });
@@ -134,7 +134,7 @@ test("a choice outlasts new names, and whatever is away for a while", async () =
   expect((await look()).chosen).toEqual(["site", "notes.md"]);
 });
 
-test("a new choice holds, also while something else that was chosen is away", async () => {
+test("a new choice counts, even while another chosen entry is missing", async () => {
   const { root, claim, createRepo, write } = createProject();
   for (const name of ["api", "lib", "web"]) createRepo(name);
   write({ "notes.md": "", "todo.md": "" });
@@ -187,12 +187,12 @@ test("a folder that belongs to another project is left alone", async () => {
   }
   expect(readdirSync(join(root, ".forgebay"))).toEqual(readdirSync(join(root, "copy")));
 
-  // Nothing is left to take back, nor any damage in that.
+  // Cleaning up after the folder has been deleted doesn't fail.
   rmSync(root, { recursive: true });
   await cleanUp(markerClaims);
 });
 
-test("a request names its project by a plain id", () => {
+test("completes the project's identity in a request, and refuses an invalid one", () => {
   const repo = {
     repoRoot: " /work/shop ",
     projectId: "p1",
@@ -214,7 +214,7 @@ test("a request names its project by a plain id", () => {
   }
 });
 
-test("a repository in the person's home folder takes nothing along that isn't in git", async () => {
+test("by default, only files that git tracks travel from a repository in the home folder", async () => {
   const { root, createRepo, write } = createProject();
   createRepo(".", { ".config/editor": "" });
   write({ ".config/editor": "changed", ".config/other/session": "", ".netrc": "", "notes/x": "" });
@@ -234,7 +234,7 @@ test("a repository in the person's home folder takes nothing along that isn't in
   });
 });
 
-test("of a home folder's repositories, the hidden ones wait for the person", async () => {
+test("hidden repositories in a home folder are selected only by the person", async () => {
   const { root, createRepo } = createProject();
   for (const name of ["api", ".password-store"]) createRepo(name);
   const repo = { repoRoot: root, projectId: "home" };

@@ -33,18 +33,18 @@ export interface DesktopProjectLayoutRepo {
   origin: string | null;
   rootCommit: string | null;
   defaultBranch: string | null;
-  /** What git doesn't track there stays at home unless the person chooses it. */
+  /** Keys or passwords may lie there: its untracked files don't travel unless the person chooses them. */
   isPersonal?: boolean;
 }
 
-/** What of a project's folder travels, with the ids that its repositories keep. */
+/** The parts of a project's folder that travel, with the ids that are stored in its repositories. */
 export interface DesktopProjectLayout {
   projectRoot: string;
   projectRootIsGitRepo: boolean;
   /** The selected repositories. */
   repos: DesktopProjectLayoutRepo[];
   selectedProjectRootEntryRelPaths: string[];
-  /** Was chosen before and isn't in the folder now. It counts as chosen again as soon as it is back. */
+  /** What was chosen before and isn't in the folder now. It counts as chosen again as soon as it is back. */
   missing: { repoRelPaths: string[]; rootEntryRelPaths: string[] };
   /** All that can be selected. */
   availableRepoRelPaths: string[];
@@ -58,16 +58,16 @@ export interface ProjectLayoutSelection {
 }
 
 export interface ProjectLayoutClaimOptions extends ProjectLayoutSelection {
-  /** Runs before a claim that leaves something new in the folder, so that it can be taken back however far it gets. */
+  /** Called before a claim adds anything to the folder, so that even an unfinished claim can be taken back. */
   beforeWriting?: (claims: ProjectLayoutClaims) => Promise<void>;
-  /** Whether an id that the folder carries is that of another folder, of which it is a copy. It then gets this project's. */
+  /** Whether the folder is a copy that carries the id of its original. It then gets this project's id. */
   isOfOriginal?: (projectId: string) => Promise<boolean>;
   places?: PersonalPlaces;
 }
 
 /**
- * Looks the project's folder through and makes sure that it carries the project's identity; so it may write into the
- * folder. Without a selection the last one holds.
+ * Scans the project's folder, and writes the project's id into it if it isn't there yet. If the options contain no
+ * selection, the person's last selection counts.
  */
 export async function claimDesktopProjectLayout(
   { projectId, repoRoot }: Pick<RepoIdentity, "projectId" | "repoRoot">,
@@ -130,12 +130,12 @@ export async function claimDesktopProjectLayout(
   };
 }
 
-/** Goes before a repository's own paths to give those from the project's root. */
+/** The prefix that turns paths in a repository into paths from the project's root. */
 export function getRepoPathPrefix({ relPath }: Pick<DesktopProjectLayoutRepo, "relPath">): string {
   return relPath === "." ? "" : `${relPath}/`;
 }
 
-/** What the last selection has and the folder lacks, as far as no new one replaces it. */
+/** What was selected last and is missing in the folder, unless a new selection replaces it. */
 function listMissing(
   last: ProjectRepoInventory | null,
   { projectRoot, repos }: ProjectRepoDiscovery,
@@ -149,7 +149,7 @@ function listMissing(
   };
 }
 
-/** Whether the folder carries the project's id already. Fails where it has become another project. */
+/** Whether the folder already carries the project's id. Throws if it has become another project. */
 async function hasOwnId(
   { projectRoot, projectRootIsGitRepo, repos }: ProjectRepoDiscovery,
   {
@@ -164,7 +164,7 @@ async function hasOwnId(
   if (carriedId && !(await isOfOriginal(carriedId))) {
     throw new Error(`Project id changed before setup started. Expected ${projectId}, found ${carriedId}.`);
   }
-  // It began as a folder around the chosen ones, which would now be left out.
+  // The project began as a plain folder around the chosen repositories, which would now be left out.
   if (projectRootIsGitRepo && !carriedId && !isChosenAnew && (await readMarkerId()) === projectId) {
     throw new Error(
       "The project's folder is a repository of its own now, without those in it. Choose the folder again, or delete its .git.",
@@ -177,7 +177,7 @@ interface Claim extends Pick<DesktopProjectLayout, "missing"> {
   projectId: string;
   /** The folder carries the project's id already. */
   hasId: boolean;
-  /** Told what the claim is about to write that wasn't there. */
+  /** Called with what the claim is about to add to the folder. */
   announce(claims: Partial<ProjectLayoutClaims>): Promise<void>;
 }
 

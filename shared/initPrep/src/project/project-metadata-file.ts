@@ -5,7 +5,7 @@ import { asRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { removeTemporaries } from "@orvane/forgebay-core/replace-file";
 import { readRegularFile } from "./read-regular-file.ts";
 
-/** What the client keeps in a project folder itself. */
+/** The client's own folder in a project folder. */
 export const PROJECT_METADATA_DIR_NAME = ".forgebay";
 
 const MAX_BYTES = 16 * 1024 * 1024;
@@ -47,7 +47,7 @@ export async function removeProjectMetadataDirIfEmpty(projectRoot: string): Prom
   });
 }
 
-/** A folder from elsewhere may bring a link that leads out of it. */
+/** Whether the client's folder is a link: in a project from elsewhere, it may lead out of the project. */
 async function isMetadataDirLinked(projectRoot: string): Promise<boolean> {
   const info = await lstat(join(projectRoot, PROJECT_METADATA_DIR_NAME)).catch(() => null);
   return !!info?.isSymbolicLink();

@@ -15,18 +15,18 @@ export interface ProjectRepoInventoryEntry {
   defaultBranch: string | null;
 }
 
-/** The selected repositories of a project folder that is none itself. */
+/** The selected repositories of a project folder that isn't a repository itself. */
 export interface ProjectRepoInventory {
   version: 1;
   projectRoot: string;
   repos: ProjectRepoInventoryEntry[];
-  /** Absent while nobody has chosen. */
+  /** What travels beside the repositories. If this list is missing, the default selection counts. */
   selectedProjectRootEntryRelPaths?: string[];
   skippedRepos: SkippedRepo[];
   scannedAt: string;
 }
 
-/** Null when it is missing or of no use; entries of no use are left out. */
+/** Null if the inventory is missing or invalid. Leaves invalid entries out. */
 export async function readProjectRepoInventory(projectRoot: string): Promise<ProjectRepoInventory | null> {
   const record = await readProjectMetadata(projectRoot, FILE_NAME);
   if (!record || !Array.isArray(record.repos)) return null;

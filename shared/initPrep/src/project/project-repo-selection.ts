@@ -12,7 +12,7 @@ export function normalizeProjectRepoRelPathSelection(
   return [...new Set(selectedRepoRelPaths.map(normalizeRelPath))].sort((a, b) => a.localeCompare(b));
 }
 
-/** Reads a selection from a page; null stands for none. */
+/** Reads a selection from a page. Null if there isn't one. */
 export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] | null {
   if (value === null || value === undefined) return null;
   if (!isTextList(value)) {
@@ -21,7 +21,7 @@ export function normalizeSelectedProjectRepoRelPaths(value: unknown): string[] |
   return normalizeProjectRepoRelPathSelection(value);
 }
 
-/** The selection of this moment, else the last one as far as it is still there, else what nobody has to think about. */
+/** The new selection, else what is left of the last one, else all repositories without private files. */
 export function resolveSelectedProjectRepoRelPaths({
   discovery: { projectRootIsGitRepo, repos },
   existingInventory,
@@ -40,7 +40,7 @@ export function resolveSelectedProjectRepoRelPaths({
   return { missing: "ignore", selectedRepoRelPaths: harmless.length < repos.length ? harmless : null };
 }
 
-/** The discovery with the selected repositories alone. */
+/** Returns the discovery with only the selected repositories. */
 export function applyProjectRepoSelection({
   discovery,
   missing = "error",
@@ -53,7 +53,7 @@ export function applyProjectRepoSelection({
 }): ProjectRepoDiscovery {
   const selected = normalizeProjectRepoRelPathSelection(selectedRepoRelPaths);
   if (!selected) return discovery;
-  // A folder's name may itself hold a backslash or outer blanks.
+  // The selected paths are unified, so these are, too: a folder's name may hold a backslash, or blanks at its ends.
   const found = new Set(discovery.repos.map((repo) => unifyPath(repo.relPath)));
   const lost = selected.filter((relPath) => !found.has(relPath));
   if (missing === "error" && lost.length > 0) {

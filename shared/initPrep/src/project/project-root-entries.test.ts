@@ -20,15 +20,15 @@ const select = (options: Omit<Parameters<typeof resolveDesktopProjectRootEntrySe
   resolveDesktopProjectRootEntrySelection({ availableEntries, ...options });
 
 test.each([
-  ["nobody has chosen", {}, ["a", "b\\c", " d "]],
+  ["by default", {}, ["a", "b\\c", " d "]],
   [
-    "names as they are, in any order",
+    "by their exact names, in any order",
     { selectedRelPaths: ["nested", " d ", "b\\c", "/a"] },
     ["a", "b\\c", " d ", "nested"],
   ],
-  ["an earlier choice, partly gone", { persistedSelectedRelPaths: ["gone", "a"] }, ["a"]],
-  ["a choice of nothing", { selectedRelPaths: [], persistedSelectedRelPaths: ["a"] }, []],
-])("entries when %s", (_case, options, expected) => {
+  ["from an earlier choice, partly gone", { persistedSelectedRelPaths: ["gone", "a"] }, ["a"]],
+  ["none, if none is chosen", { selectedRelPaths: [], persistedSelectedRelPaths: ["a"] }, []],
+])("selects entries: %s", (_case, options, expected) => {
   expect(select(options)).toEqual(expected);
 });
 
@@ -66,7 +66,7 @@ test("a safe path never leads out of its folder", () => {
   expect(unsafe.filter(isSafeRelativePath)).toEqual([]);
 });
 
-test("build folders and what macOS leaves beside files aren't copied", async () => {
+test("build folders and the ._ files of macOS aren't copied", async () => {
   const { root, write } = createTestProject();
   write({ "._a": "\0\x05\x16\x07\0\x02\0\0rest", "._b": "\0\x05\x16\x07" });
   const shouldCopy = (path: string) =>

@@ -15,13 +15,13 @@ import { createPersonalNameTest, type PersonalPlaces } from "./personal-places.t
 export interface ProjectRootEntry {
   kind: "directory" | "symlink" | "file";
   relPath: string;
-  /** Set for a repository that discovery left out. */
+  /** Why discovery left out this repository. Null for all other entries. */
   skippedRepoReason: SkippedRepo["reason"] | null;
-  /** Tells people why it stays at home unless they choose it. Null for what travels by itself. */
+  /** Tells people why the entry travels only if they choose it. Null for what travels by default. */
   caution: string | null;
 }
 
-/** The entries that may travel, by name. A project whose root is a repository has none. */
+/** The entries that may travel, sorted by name. A project whose root is a repository has none. */
 export async function discoverDesktopProjectRootEntries({
   discovery: { projectRoot, projectRootIsGitRepo, repos, skippedRepos },
   places = {},
@@ -46,7 +46,7 @@ export async function discoverDesktopProjectRootEntries({
   return entries.sort((a, b) => a.relPath.localeCompare(b.relPath));
 }
 
-/** Tells people why something stays at home by itself. */
+/** Tells people why something doesn't travel by default. */
 export const PERSONAL_CAUTION = "May hold keys, passwords or sessions.";
 
 function describeSkippedRepo({ detail = "", reason }: SkippedRepo): string {
@@ -64,7 +64,7 @@ export function resolveDesktopProjectRootEntrySelection({
   availableEntries: readonly ProjectRootEntry[];
   /** An earlier choice; what is gone by now is left out. */
   persistedSelectedRelPaths?: unknown;
-  /** The choice of this moment; all of it must be there. */
+  /** The current choice. Throws if anything in it is missing. */
   selectedRelPaths?: unknown;
 }): string[] {
   const available = new Set(availableEntries.map(({ relPath }) => relPath));

@@ -9,14 +9,14 @@ import { readProjectMetadata, removeProjectMetadata, writeProjectMetadata } from
 const FILE_NAME = "project.json";
 const GIT_CONFIG_KEY = "forgebay.projectId";
 
-/** Says which project a folder with several repositories is. */
+/** Names the project to which a folder with several repositories belongs. */
 export interface ProjectRootMarker {
   version: 1;
   projectId: string;
   createdAt: string;
 }
 
-/** Null when it is missing or of no use. */
+/** Null if the marker is missing or invalid. */
 export async function readProjectRootMarker(projectRoot: string): Promise<ProjectRootMarker | null> {
   const record = await readProjectMetadata(projectRoot, FILE_NAME);
   const [projectId, createdAt] = [readText(record?.projectId), readText(record?.createdAt)];
@@ -47,8 +47,8 @@ export function readGitRootProjectId(readConfig: ReadGitSetting): string | null 
 }
 
 /**
- * Whether a folder carries the id of a project, in whichever way. One that can't be looked into does: nobody else may take
- * its project meanwhile.
+ * Whether a folder carries the id of a project, in its marker or its Git settings. True also if the folder can't be
+ * read: no other folder may take over its project meanwhile.
  */
 export async function carriesProjectId(folder: string, projectId: string): Promise<boolean> {
   try {

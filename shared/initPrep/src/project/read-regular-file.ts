@@ -1,8 +1,8 @@
 import { lstat, readFile } from "node:fs/promises";
 
 /**
- * A file of a folder that nobody vouches for. Null without one that is ours to read, for links, and for pipes, which never end.
- * Fails when it can't be read at the moment, as when too many files are open: taken for a missing one, it would be written over.
+ * Reads a file in an untrusted folder. Null if it is missing, unreadable, too large, a link, or a pipe, which may never
+ * end. Throws for temporary errors, such as too many open files: if it counted as missing, it would be overwritten.
  */
 export async function readRegularFile(path: string, maxBytes: number): Promise<string | null> {
   try {

@@ -4,11 +4,11 @@ import { isProjectId } from "@orvane/forgebay-core/state-directory";
 import { normalizeForkStartupBranchName } from "../git/fork-startup-script.ts";
 import { normalizeGitRemoteUrl, withoutUrlCredentials } from "./git-remote-url.ts";
 
-/** A project as every request names it. */
+/** Identifies a project in every request. */
 export interface RepoIdentity {
   /** The project's folder, whether or not it is itself a repository. */
   repoRoot: string;
-  /** A plain folder name. */
+  /** A plain folder name: the client keeps the project's state in a folder of this name. */
   projectId: string;
   alias: string;
   folderName: string;

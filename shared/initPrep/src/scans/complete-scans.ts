@@ -9,7 +9,7 @@ import { isAnythingUnknown, scanWhatCanTravel } from "./scan-what-can-travel.ts"
 
 export type CompleteScans = ReturnType<typeof createCompleteScans>;
 
-/** Ends a batch of scans. When no scan is left to run, the person can go through the review. */
+/** Updates the setup after a batch of scans. When no scan is left to run, the person can go through the review. */
 export function createCompleteScans({ individualAgentSkills }: { individualAgentSkills: boolean }) {
   return async function completeScans(
     context: LocalPrepContext,
@@ -19,7 +19,7 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
       message,
       projectLayout,
     }: {
-      /** Also for what was found before. */
+      /** Whether to look again for agent settings and conversations that were already scanned. */
       looksAgain?: boolean;
       message: string;
       projectLayout: DesktopProjectLayout;
@@ -40,7 +40,7 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
       signal,
       snapshotFields,
     });
-    // Much may have changed since the start.
+    // Looks again, since the project may have changed since its setup began.
     const shallowRepoWarnings = await findLeftHereWarnings(projectLayout);
     return changeState((state) => {
       state.shallowRepoWarnings = shallowRepoWarnings;
@@ -52,7 +52,7 @@ export function createCompleteScans({ individualAgentSkills }: { individualAgent
   };
 }
 
-/** A client may have ended between the last scan and the review. */
+/** Whether the scans are done but the review isn't ready, as when the client ended in between. */
 export function isCompletionDue(state: DesktopLocalPrepState): boolean {
   const isReviewOpen = state.approvals.env_files.status !== "pending_scan";
   return areInitialScanCategoriesResolved(state.scanState) && (!isReviewOpen || isAnythingUnknown(state));

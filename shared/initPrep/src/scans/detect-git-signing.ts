@@ -3,7 +3,7 @@ import { detectDesktopGitSigningSetup } from "../git-access/detect-git-signing-s
 import { createDesktopGitSigningDecisionFromPlan } from "../git-access/git-signing-decision.ts";
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 
-/** Finds out how the project's commits are signed here. Whatever was decided by then stays. */
+/** Finds out how the project's commits are signed here. Keeps a decision that has been made meanwhile. */
 export async function detectGitSigning(
   { changeState, project }: LocalPrepContext,
   { env, projectLayout }: { env: NodeJS.ProcessEnv; projectLayout: DesktopProjectLayout },

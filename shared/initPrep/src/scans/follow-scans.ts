@@ -19,13 +19,13 @@ import { refreshSetupReviewStateFromScans } from "./refresh-setup-review.ts";
 import type { ScanStatusUpdate } from "./scan-runner.ts";
 
 export interface ScannedReview {
-  /** Those that take what the scans find. */
+  /** The sections that show what these scans find. */
   sections: readonly DesktopInitSetupReviewSection[];
-  /** Once they have done so. */
+  /** The version number that the plan gets with these findings. If missing, the number stays. */
   planVersion?: number;
 }
 
-/** Takes what scans tell of themselves into a project's state, and what they have found into its review. */
+/** Applies the status updates of scans to a project's state, and their findings to its review. */
 export async function followScans({
   planVersion,
   project,
@@ -46,7 +46,7 @@ export async function followScans({
   const { scanState, userEnvFiles = [] } = state;
   const before = { ...scanState };
   for (const [category, update] of updates) markScanCategories(scanState, [category], update);
-  // Most news is a line of progress.
+  // Ignores updates that only bring a progress message, as most do.
   const changed = DESKTOP_INIT_SCAN_CATEGORIES.filter(
     (category) =>
       scanState[category].status !== before[category].status || scanState[category].error !== before[category].error,
@@ -57,7 +57,7 @@ export async function followScans({
     const category = DESKTOP_INIT_SCAN_CATEGORY_BY_SECTION[section];
     return changed.includes(category) && scanState[category].status === "reviewable";
   });
-  // New findings come with new copies of their files. What the person has written since the scans began stays.
+  // New findings get new copies of their files. Copies that the person has edited since the scans began stay.
   const copies = { stagingDir: resolveDesktopInitEnvStagingDir(project), writtenBefore: startedAt };
   if (renewed.includes("env_files")) {
     const keepIds = userEnvFiles.map(({ id }) => id);

@@ -1,13 +1,13 @@
 /**
- * Writes changes down in their order. Those that come while a write runs go into the next one together, so that a quick
- * teller doesn't wait for a slow disk. After a failure nothing more is written, and whoever waits hears of it.
+ * Writes changes in order. Changes that come during a write go into the next one together, so that frequent updates
+ * don't pile up before a slow disk. After a failure nothing more is written, and all promises reject.
  */
 export function createQueuedChanges<Change>(write: (changes: Change[]) => Promise<unknown>) {
   const waiting: Change[] = [];
   let isWriteDue = false;
   let last: Promise<void> = Promise.resolve();
   return {
-    /** Resolves when the changes are written; nobody has to wait for that. Without any, it only writes. */
+    /** Resolves when the changes are written, but needn't be awaited. Without changes, `write` gets an empty list. */
     add(...changes: Change[]): Promise<void> {
       waiting.push(...changes);
       if (!isWriteDue) {

@@ -5,7 +5,7 @@ import {
 import type { LocalPrepContext } from "../context/local-prep-context.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
-/** The code of the warning that a failed look leaves. */
+/** The code of the warning that a failed scan leaves. */
 export const AGENT_CONFIG_SCAN_FAILED = "desktop_agent_config_scan_failed";
 
 /** Looks for the settings of coding agents on this computer. */

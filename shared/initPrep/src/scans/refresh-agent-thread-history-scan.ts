@@ -6,7 +6,7 @@ import {
 import type { DesktopProjectLayout } from "../project/project-layout.ts";
 import { refreshImportScan } from "./refresh-import-scan.ts";
 
-/** The code of the warning that a failed look leaves. */
+/** The code of the warning that a failed scan leaves. */
 export const AGENT_THREAD_SCAN_FAILED = "desktop_agent_thread_scan_failed";
 
 /** Looks for conversations with coding agents on this computer. */

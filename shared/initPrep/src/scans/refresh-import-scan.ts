@@ -9,8 +9,8 @@ type ScanField = "agentConfig" | "agentThreadHistory";
 type Found = Partial<DesktopLocalPrepState>;
 
 /**
- * Keeps what a scan of this computer found, with what the person has chosen of it before. One that fails leaves a warning:
- * the project can go on without.
+ * Saves what a scan of this computer found, and keeps the person's earlier choices. A failed scan only leaves a
+ * warning: the project can go on without it.
  */
 export async function refreshImportScan(
   { changeState }: LocalPrepContext,
@@ -32,7 +32,7 @@ export async function refreshImportScan(
     (found) => ({ found, failures: [] }),
     (error) => ({ found: createEmpty(), failures: [errorMessage(error)] }),
   );
-  // What was stopped has found nothing out.
+  // A stopped scan counts neither as failed nor as having found nothing.
   throwIfStopped();
   for (const error of failures) console.warn(`${logTag} failed`, { error });
   await changeState((state) => {
@@ -46,7 +46,7 @@ export async function refreshImportScan(
   });
 }
 
-/** Where the person has decided otherwise than the client. */
+/** The choices that differ from the defaults. */
 function listChoices(state: DesktopLocalPrepState, scanField: ScanField): Record<string, boolean> {
   const items = state[scanField]?.items;
   const defaults = new Map(

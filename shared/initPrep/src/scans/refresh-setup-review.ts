@@ -27,10 +27,10 @@ import type { DesktopLocalPrepState, LocalPrepScanRow, LocalPrepScanState } from
 import { areInitialScanCategoriesResolved, listScanCategories } from "../state/scan-rows.ts";
 
 /**
- * Brings the review in line with the scans and with the person's own env files. For a step of `changeState`.
+ * Brings the review in line with the scans and with the person's own env files. Call it within `changeState`.
  *
- * Only the named sections take what the scans have found, each once its scan has come to an end: until then, and when it
- * fails, they show what was there before. The others stay as the person left them.
+ * Only the named sections take what the scans have found, each once its scan has ended: until then, and if it fails,
+ * they show what was there before. The others stay as the person left them.
  */
 export async function refreshSetupReviewStateFromScans({
   planVersion,
@@ -99,8 +99,8 @@ export async function refreshSetupReviewStateFromScans({
 }
 
 /**
- * The sections for which scans are run. Until all have ended once, that is the whole review: a file that two scans find is
- * then listed once.
+ * The review sections that these scans update. Until every scan has ended once, that is all sections, so that a file
+ * found by two scans is listed once.
  */
 export function findScannedSections(
   scanState: LocalPrepScanState,

@@ -17,11 +17,11 @@ import type {
 export interface RunScansDeps {
   isPackaged: boolean;
   localScanRunner: LocalScanRunner;
-  /** Finds out with whose sign-in the next scans reach a model. */
+  /** Finds out how the next scans reach a model: with the person's own sign-in to Codex, or through the service. */
   prepareScanExecution(request: { accountScope: ForgebayAccountScope | null }): Promise<ScanExecution>;
 }
 
-/** The scans of one batch, and what they mean for the review. */
+/** The scans of one batch, and the sections of the review that show what they find. */
 export interface BatchScans
   extends Required<Pick<LocalScanRequest, "scanCategories" | "scanEnv" | "scanFocus">>,
     Pick<
@@ -41,7 +41,7 @@ export interface BatchControls extends WorkControls {
   startedAt: number;
 }
 
-/** Runs scans and gives those that failed. The state follows each of them, and pages see it. */
+/** Runs scans and returns those that failed. Their progress goes into the state, which pages see. */
 export function createRunScans({ isPackaged, localScanRunner, prepareScanExecution }: RunScansDeps) {
   return async function runScans(
     context: LocalPrepContext,
@@ -77,7 +77,7 @@ export function createRunScans({ isPackaged, localScanRunner, prepareScanExecuti
         projectRootIsGitRepo: projectLayout.projectRootIsGitRepo,
         registerActiveRetryHandler: ({ enqueueRetry, stop }) =>
           offerControls({
-            // Pages ask for the state next.
+            // Waits for the state to be saved: pages read it right afterwards.
             enqueueRetry: (categories) => enqueueRetry(categories).then(news.whenWritten),
             stop: (category) => stop(category).then(news.whenWritten),
           }),
@@ -89,7 +89,7 @@ export function createRunScans({ isPackaged, localScanRunner, prepareScanExecuti
       return failedScanCategories;
     } finally {
       delete snapshotFields.codexInstalling;
-      // Whatever ended the scans, nothing is written behind the caller's back.
+      // However the scans ended, no write may go on after this function returns.
       await news.whenWritten().catch(() => {});
       signal.throwIfAborted();
     }

@@ -14,29 +14,29 @@ import type { LocalScanControls, LocalScanResult } from "./scan-runner.ts";
 export type ScanBatches = ReturnType<typeof createScanBatches>;
 
 export interface ScanBatch extends WorkControls {
-  /** As it was when the batch began. */
+  /** The project's state when the batch began. */
   state: DesktopLocalPrepState;
-  /** Runs scans, which the state follows, and gives those that failed. */
+  /** Runs scans, with their progress in the state, and returns those that failed. */
   scan(scans: BatchScans): Promise<LocalScanResult["failedScanCategories"]>;
-  /** Says in the state what is done now. */
+  /** Sets the state's message, which says what is being done now. */
   tell(message: string): Promise<DesktopLocalPrepSnapshot>;
 }
 
 interface RunningBatch {
-  /** Null while no scan can be stopped or repeated. */
+  /** Stops and repeats single scans. Null while none run. */
   controls: LocalScanControls | null;
-  /** Resolves when the first scans run, or never will. */
+  /** Resolves when the first scans run, or when the batch ends without any. */
   prepared: Promise<void>;
 }
 
-/** A project's scans run in batches, one at a time. Pages reach into the one that runs. */
+/** A project's scans run in batches, one at a time. Pages can stop and repeat scans of the running batch. */
 export function createScanBatches(deps: RunScansDeps) {
   const runScans = createRunScans(deps);
   const batches = new Map<string, RunningBatch>();
   const find = ({ project }: LocalPrepContext) => batches.get(resolveDesktopInitProjectStateDir(project));
 
   return {
-    /** A batch whose project is given up answers as one of a project that is gone. */
+    /** Runs a batch. If the project is given up meanwhile, returns the snapshot of a deleted project. */
     async run(
       context: LocalPrepContext,
       work: Omit<TrackedWork, "canBeStopped">,
@@ -92,7 +92,7 @@ export function createScanBatches(deps: RunScansDeps) {
       await batch?.controls?.stop(category);
     },
 
-    /** Repeats scans of the batch that runs; null when there is none that takes them. */
+    /** Returns the function that repeats scans in the running batch; null if no batch accepts any now. */
     findRetry: (context: LocalPrepContext) => find(context)?.controls?.enqueueRetry ?? null,
   };
 }

@@ -3,7 +3,7 @@ import type { DesktopInitScanCategory, DesktopInitScanFocus } from "@orvane/forg
 import type { LocalPrepScanRow } from "../state/local-prep-state.ts";
 import type { RedactedLocalPrepError } from "../state/redacted-error.ts";
 
-/** Runs scans of one project side by side. The client provides it; this package only says what it asks for. */
+/** Runs scans of one project side by side. The client implements this function; this package only declares it. */
 export type LocalScanRunner = (request: LocalScanRequest) => Promise<LocalScanResult>;
 
 export interface LocalScanRequest extends Partial<ScanExecution> {
@@ -14,14 +14,14 @@ export interface LocalScanRequest extends Partial<ScanExecution> {
   homeDir?: string;
   isPackaged?: boolean;
   onCodexInstallingChange?: ((installing: boolean) => void) | null;
-  /** The scans wait for it where order matters. */
+  /** Called with what changed in a scan's row. The runner awaits the result, except for progress messages. */
   onScanUpdate?: ((category: DesktopInitScanCategory, update: ScanStatusUpdate) => unknown) | null;
-  /** Resolves with what failed, even when no scan completed. */
+  /** Returns interrupted scans as failed even if no scan completed. By default, the runner then throws. */
   preserveInterruptedFailuresWithoutCompleted?: boolean;
   projectId: string;
   projectRepoRelPaths?: readonly string[];
   projectRootIsGitRepo?: boolean;
-  /** Hears how to stop or repeat a scan while they run, and returns what withdraws that. */
+  /** Gets functions to stop or repeat scans while they run. Returns a function that withdraws them. */
   registerActiveRetryHandler?: ((controls: LocalScanControls) => () => void) | null;
   repoRoot: string;
   resumeThreadStatesByCategory?: Partial<Record<DesktopInitScanCategory, ResumeThreadState>>;
@@ -32,7 +32,7 @@ export interface LocalScanRequest extends Partial<ScanExecution> {
   signal?: AbortSignal | null;
 }
 
-/** What completed has told so by its updates. */
+/** Doesn't list the completed scans: `onScanUpdate` has reported them. */
 export interface LocalScanResult {
   failedScanCategories: { category: DesktopInitScanCategory; error: RedactedLocalPrepError }[];
 }

@@ -12,8 +12,8 @@ import {
 } from "./refresh-agent-thread-history-scan.ts";
 
 /**
- * Looks on this computer for what can travel along beside the project's files. How commits are signed is asked once, the
- * rest again where `looksAgain` says so. What the person has chosen stays. Pages see how far it is.
+ * Looks on this computer for what can travel beside the project's files: the signing of commits, agent settings and
+ * conversations. Signing is detected only once, the rest again if `looksAgain` is set. The person's choices stay.
  */
 export async function scanWhatCanTravel(
   context: LocalPrepContext,
@@ -26,7 +26,7 @@ export async function scanWhatCanTravel(
   }: WorkControls & { individualAgentSkills: boolean; looksAgain: boolean; projectLayout: DesktopProjectLayout },
 ): Promise<void> {
   const unknown = findUnknown(await context.requireState());
-  // Not in the state: after a client that ended meanwhile, it would say so for ever.
+  // The message isn't saved in the state: if the client ended meanwhile, it would stay there.
   const tell = (currentMessage: string) => {
     signal.throwIfAborted();
     snapshotFields.currentMessage = currentMessage;
@@ -52,7 +52,7 @@ export async function scanWhatCanTravel(
   }
 }
 
-/** Whether there is still something to look for. */
+/** Whether one of these scans hasn't run yet, or has failed. */
 export function isAnythingUnknown(state: DesktopLocalPrepState): boolean {
   return Object.values(findUnknown(state)).includes(true);
 }

@@ -7,7 +7,7 @@ import { expect, test } from "vitest";
 import { createTestProject } from "../testing/create-test-project.ts";
 import { cleanupDestroyedDesktopProjectState } from "./cleanup-destroyed-project.ts";
 
-test("the state of a destroyed machine goes, whatever names it, and no other", async () => {
+test("deletes a destroyed machine's state, whichever field identifies it, and no other state", async () => {
   const { root, write } = createTestProject();
   const request = {
     accountScope: null,
@@ -56,7 +56,7 @@ test("the state of a destroyed machine goes, whatever names it, and no other", a
   await expect(cleanupDestroyedDesktopProjectState({ ...request, alias: " " })).rejects.toThrow("requires an alias");
 });
 
-test("state from before there were accounts doesn't come back", async () => {
+test("legacy state isn't copied again after a cleanup", async () => {
   const { root: homeDir, write } = createTestProject();
   const account = { accountScope: createForgebayAccountScope({ viewerUserId: "mira" }), homeDir };
   const legacy = relative(homeDir, resolveDesktopInitProjectsDir({ accountScope: null, homeDir }));

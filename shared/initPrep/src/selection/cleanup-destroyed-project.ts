@@ -13,7 +13,7 @@ import { readJsonRecord } from "@orvane/forgebay-core/read-json-record";
 import { asRecord, readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { removeScanThreads } from "./remove-scan-threads.ts";
 
-/** Names a destroyed machine and its project; each further name may match as well. */
+/** Identifies a destroyed machine and its project. State that matches any of these is deleted. */
 export interface DestroyedProject {
   alias: string;
   aliases?: readonly string[];
@@ -57,13 +57,13 @@ export async function cleanupDestroyedDesktopProjectState({
   return cleanup;
 }
 
-/** The stamp stays: without it, state from before there were accounts would be copied once more. */
+/** Keeps the owner stamp: without it, the migration would copy the project's state from before accounts again. */
 async function removeState(projectDir: string): Promise<boolean> {
   const names = await readdir(projectDir);
   const found = names.includes(OWNER_STAMP_FILE_NAME)
     ? names.filter((name) => name !== OWNER_STAMP_FILE_NAME).map((name) => join(projectDir, name))
     : [projectDir];
-  // The end of its setup may still write there.
+  // Retries, because a setup that is just ending may still write there.
   for (const path of found) await rm(path, { recursive: true, force: true, maxRetries: 5 });
   return found.length > 0;
 }
@@ -94,7 +94,7 @@ function createIdentityTest(project: DestroyedProject) {
 
 const IDENTITY_FIELDS = ["alias", "canonical", "fingerprint", "providerInstanceId"] as const;
 
-/** Empty where the file says nothing. */
+/** Fields that the file doesn't have are empty. */
 async function readIdentity(path: string): Promise<Record<(typeof IDENTITY_FIELDS)[number], string>> {
   const file = (await readJsonRecord(path)) ?? {};
   const repo = readRecord(file.repo);

@@ -26,7 +26,7 @@ function createSelection() {
   return { ...project, accountScopeProvider, homeDir, pickFiles, remotePreflight, service };
 }
 
-test("a picked folder comes with its validation", async () => {
+test("picking a folder also validates it", async () => {
   const { createRepo, pickFiles, root, service } = createSelection();
   createRepo("shop");
   const pick = { parentWindow: "window", selectedPath: null };
@@ -44,7 +44,7 @@ test("a picked folder comes with its validation", async () => {
   expect(pickFiles).toHaveBeenCalledTimes(2);
 });
 
-test("an answer counts only for the account that the look began with", async () => {
+test("uses the service's answer only for the account that was signed in when the check began", async () => {
   const { accountScopeProvider, createRepo, git, remotePreflight, root, service } = createSelection();
   createRepo("shop");
   git("shop", "remote", "add", "origin", "git@code.example:acme/shop.git");

@@ -21,7 +21,7 @@ export interface ProjectSelectionDeps<Window>
   extends Pick<ProjectDirectoryValidation, "activeLocalWorkProvider" | "homeDir" | "remotePreflight" | "userDataPath"> {
   /** Rejects when nobody is signed in. */
   accountScopeProvider?: () => Promise<ForgebayAccountScope | null>;
-  /** Has the person choose a folder; gives nothing when they don't. */
+  /** Shows the folder picker. Resolves to an empty list if the person cancels. */
   pickFiles(parent: Window | null, options: FolderPickerOptions): Promise<string[]>;
   selectedAgentsProvider?: () => Promise<SelectedAgents>;
   /** Awaited before git looks at a folder. */
@@ -34,7 +34,7 @@ export type DesktopProjectPick =
 
 export interface DesktopProjectSelectionService<Window> {
   listInProgressSetups(): Promise<InProgressLocalSetup[]>;
-  /** With a path it asks nobody. */
+  /** Shows no picker if `selectedPath` is given. */
   pickProjectDirectory(pick: { parentWindow: Window | null; selectedPath: string | null }): Promise<DesktopProjectPick>;
   validateProjectAlias(request: { alias: unknown }): DesktopProjectAliasValidation;
   validateProjectDirectory(request: ProjectDirectoryRequest): Promise<DesktopProjectValidationResult>;
@@ -45,7 +45,7 @@ export type ProjectDirectoryRequest = Pick<
   "alias" | "selectedPath" | "selectedProjectRootEntryRelPaths" | "selectedRepoRelPaths"
 >;
 
-/** How a person chooses the folder that becomes a machine. */
+/** Lets a person choose the folder of a project for a new machine. */
 export function createDesktopProjectSelectionService<Window>({
   accountScopeProvider = async () => null,
   homeDir,
@@ -56,7 +56,7 @@ export function createDesktopProjectSelectionService<Window>({
   selectedAgentsProvider = async () => DEFAULT_SELECTED_AGENTS,
   ...deps
 }: ProjectSelectionDeps<Window>): DesktopProjectSelectionService<Window> {
-  /** From the last validation, while the person changes its selection. */
+  /** Reused from the last validation while the person changes which repositories are selected. */
   let reusable: { accountKey: string | undefined; context: ProjectDirectoryContext } | null = null;
   return { listInProgressSetups, pickProjectDirectory, validateProjectAlias, validateProjectDirectory };
 
@@ -108,7 +108,7 @@ export function createDesktopProjectSelectionService<Window>({
         remotePreflight &&
         (async (query) => {
           const answer = await remotePreflight(query);
-          // It was given for whoever is signed in by now, and may cost a setup its local state.
+          // An answer for another account could get this account's local state deleted.
           if ((await accountScopeProvider())?.accountKey === accountKey) return answer;
           throw new Error("The signed-in account changed while the project was checked.");
         }),

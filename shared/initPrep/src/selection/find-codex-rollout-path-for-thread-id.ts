@@ -10,7 +10,7 @@ export async function findCodexRolloutPathForThreadId({
   threadId: string;
 }): Promise<string | null> {
   if (!codexHome || !threadId) return null;
-  // Folders are named after days, but in the time zone that the computer was in.
+  // Searches all folders: they are named after days, in the time zone that the computer was in.
   const options = { recursive: true, withFileTypes: true } as const;
   const entries = await readdir(join(codexHome, "sessions"), options).catch(() => []);
   const isRollout = (name: string) => name.includes(threadId) && name.endsWith(".jsonl");

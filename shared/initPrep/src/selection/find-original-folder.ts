@@ -5,8 +5,8 @@ import { carriesProjectId } from "../project/project-root-marker.ts";
 import { readLocalPrepStateRecord } from "./local-prep-summary.ts";
 
 /**
- * Copies of a folder carry the id of its project, too. Gives the folder that has the project's setup, unless it is this one or
- * has become this one: a folder that was renamed or moved goes on with its setup.
+ * A copied folder carries the project id of its original. Returns that original, or null if `folder` is the one that
+ * was set up, even if it has been renamed or moved since.
  */
 export async function findOriginalFolder(project: DesktopInitProject, folder: string): Promise<string | null> {
   const { parsed } = await readLocalPrepStateRecord(project);

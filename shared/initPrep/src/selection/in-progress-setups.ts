@@ -25,7 +25,7 @@ export interface InProgressLocalSetup {
 const ENDED_PHASES = ["complete", "destroyed"];
 const HEAD_BYTES = 128;
 
-/** The latest first. Asks nobody and changes nothing. */
+/** Lists the latest setup first. Only reads local state. */
 export async function listInProgressLocalSetups({
   processProbe,
   ...place
@@ -39,7 +39,7 @@ export async function listInProgressLocalSetups({
     },
   );
   const setups: InProgressLocalSetup[] = [];
-  // One after the other: each may hold a list of thousands of conversations.
+  // One after the other, to save memory: a state file may list thousands of conversations.
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
     const project = { ...place, projectId: name };
     const setup = (await beginsAsEnded(project)) ? null : await readInProgressSetup(project, processProbe);
@@ -48,7 +48,7 @@ export async function listInProgressLocalSetups({
   return setups.sort((a, b) => compareTexts(b.updatedAt ?? "", a.updatedAt ?? ""));
 }
 
-/** Most have ended, and their phase stands at the start of the file. */
+/** Most setups have ended. Reading their phase from the start of the file saves parsing all of it. */
 async function beginsAsEnded(project: DesktopInitProject): Promise<boolean> {
   const file = await open(resolveDesktopInitLocalPrepStatePath(project)).catch(() => null);
   if (!file) return false;

@@ -8,8 +8,8 @@ import { runCommand } from "../git/run-command.ts";
 const PS_TIMEOUT_MS = 5_000;
 
 /**
- * Whether the program that took a project's lock may still run. After a power cut the lock is there, and its process id can
- * be that of a program that never ends.
+ * Whether the program that took a project's lock may still run. After a power cut the lock file remains, and its
+ * process id may now belong to another program.
  */
 export async function isLockHolderRunning(
   { pid, processIdentity, startedAt }: Readonly<JsonRecord>,
@@ -20,7 +20,7 @@ export async function isLockHolderRunning(
   const isOlderThanStart = Date.parse(readText(startedAt)) < Date.now() - uptime() * 1000;
   if (!holder || !isOlderThanStart) return true;
   const program = await readProgram(pid as number).catch(() => null);
-  // An AppImage has another folder at each start.
+  // Compares only the names: an AppImage runs from another folder at each start.
   return program === null || basename(program) === holder;
 }
 
@@ -30,10 +30,10 @@ async function readProgram(pid: number): Promise<string> {
     return stdout.trim();
   }
   try {
-    // An update may have taken its file away.
+    // Linux appends " (deleted)" if the executable is gone, as after an update.
     return (await readlink(`/proc/${pid}/exe`)).replace(/ \(deleted\)$/, "");
   } catch {
-    // Another user's.
+    // Reads the command line instead: the link of another user's process can't be read.
     return (await readFile(`/proc/${pid}/cmdline`, "utf8")).split("\0")[0]!;
   }
 }

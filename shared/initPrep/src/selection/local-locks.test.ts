@@ -9,18 +9,18 @@ import { readLocalLocks } from "./local-locks.ts";
 const cliLock = { pid: 7, args: ["init", 1, "--yes"], cwd: "/shop", createdAt: "now" };
 
 test.each([
-  ["none", null, null, []],
+  ["no lock", null, null, []],
   [
-    "another user's",
+    "the lock of another user's running process",
     { pid: 1, surface: "desktop", action: "local_prep", cwd: "/shop" },
     null,
     ["live desktop init local_prep in /shop (pid 1)"],
   ],
-  ["a desktop lock of an ended program", { pid: 9 }, null, ["stale fgb init init in (unknown) (pid 9)"]],
-  ["the command line's", null, cliLock, ["live fgb init --yes in /shop (pid 7)"]],
-  ["of no use", { pid: 0 }, { ...cliLock, createdAt: " " }, []],
-  ["damaged", [], "x", []],
-])("a lock: %s", async (_name, desktopLock, commandLock, expected) => {
+  ["a desktop lock whose process has ended", { pid: 9 }, null, ["stale fgb init init in (unknown) (pid 9)"]],
+  ["the command-line tool's lock", null, cliLock, ["live fgb init --yes in /shop (pid 7)"]],
+  ["locks with invalid fields", { pid: 0 }, { ...cliLock, createdAt: " " }, []],
+  ["damaged lock files", [], "x", []],
+])("reads %s", async (_name, desktopLock, commandLock, expected) => {
   const { root } = createTestProject();
   const place = { accountScope: null, homeDir: root, projectId: "p1" };
   const projectDir = resolveDesktopInitProjectDir(place);

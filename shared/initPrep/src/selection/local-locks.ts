@@ -11,7 +11,7 @@ import { type JsonRecord, readText } from "@orvane/forgebay-core/read-value";
 import { isLockHolderRunning } from "./is-lock-holder-running.ts";
 
 export interface LocalLockRecord {
-  /** Names the program, for people. */
+  /** Describes the program that has the lock, as people see it. */
   holder: string;
   path: string;
   pid: number;
@@ -26,7 +26,7 @@ export interface LocalLocks {
   status: "live" | "none" | "stale";
 }
 
-/** Who works on a project's init: this client, another one or the command-line tool. */
+/** Reads a project's init locks. Their holder can be this client, another client or the command-line tool. */
 export async function readLocalLocks(
   project: DesktopInitProject,
   processProbe: ProcessProbe = process,

@@ -18,7 +18,7 @@ export interface LocalPrepStateSummary {
 }
 
 export interface LocalPrepStateRecord {
-  /** The stored state as it is; null without one that can be read. */
+  /** The content of the state file; null if it is missing or can't be read. */
   parsed: Readonly<JsonRecord> | null;
   summary: LocalPrepStateSummary;
 }
@@ -29,7 +29,7 @@ export async function readLocalPrepStateRecord(project: DesktopInitProject): Pro
   return { parsed, summary: await summarizeLocalPrepState(path, parsed) };
 }
 
-/** Whether the service has, or had, a part in it. */
+/** Whether the setup got as far as the service, which has, or had, a job for it or its bundle. */
 export function isRemoteBackedLocalPrepState(state: Readonly<JsonRecord> | null): boolean {
   if (!state) return false;
   const phase = readText(state.phase);

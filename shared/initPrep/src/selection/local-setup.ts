@@ -14,11 +14,11 @@ import {
 } from "./local-prep-summary.ts";
 import { removeScanThreads } from "./remove-scan-threads.ts";
 
-/** What this computer has of a project's setup. */
+/** The traces of a project's setup on this computer. */
 export interface LocalSetup {
   localLocks: LocalLocks;
   localPrep: LocalPrepStateSummary;
-  /** The key of an uploaded bundle still lies here. */
+  /** Whether the key of an uploaded bundle is still on this computer. */
   pendingBundleDataKey: boolean;
   isRemoteBacked: boolean;
 }
@@ -34,8 +34,9 @@ export async function readLocalSetup(project: DesktopInitProject, processProbe?:
 }
 
 /**
- * Deletes what is left of a setup that the service has just said it doesn't know, and gives what is there then. `before`
- * was read before the service was asked: whatever began since stays.
+ * Deletes the local state of a setup that the service has just said it doesn't know, and returns what is left. State
+ * that a running program has locked stays, and so does state that changed since `before`, which was read before asking
+ * the service.
  */
 export async function removeOrphanedSetup(
   project: DesktopInitProject,

@@ -8,7 +8,7 @@ import type { RepoIdentity } from "../project/repo-identity.ts";
 import type { ProjectContent } from "./select-project-content.ts";
 
 export interface ProjectRepoPreview {
-  /** Null for a repository that no setup has used. */
+  /** The id that an earlier setup has given the repository, or null. For the project's root, the project's id. */
   repoId: string | null;
   relPath: string;
   displayName: string;
@@ -16,13 +16,13 @@ export interface ProjectRepoPreview {
   rootCommit: string | null;
   defaultBranch: string | null;
   linkedWorktree: { mainCheckoutPath: string | null } | null;
-  /** Tells people why it stays at home unless they choose it. Null for what travels by itself. */
+  /** Tells people why the repository isn't selected by default. Null if it is. */
   caution: string | null;
 }
 
-/** A project as a machine would get it. */
+/** What a project's folder offers, and what a machine would get of it. */
 export interface ProjectPreview {
-  /** A project whose folder this one lies in. */
+  /** The nearest parent folder that is a project of its own. */
   ancestorProject: { projectId: string; projectRoot: string } | null;
   availableProjectRootEntries: ProjectRootEntry[];
   availableRepos: ProjectRepoPreview[];
@@ -61,7 +61,7 @@ export async function buildProjectPreview(
   };
 }
 
-/** The record that every later request names the project by. */
+/** The record by which later requests identify the project. */
 export function buildRepoIdentity(
   { available, selected }: Pick<ProjectContent, "available" | "selected">,
   projectId: string,

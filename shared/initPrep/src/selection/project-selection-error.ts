@@ -1,4 +1,4 @@
-/** Why a folder, a selection or a name can't be taken, for people and programs. */
+/** Why a folder, a selection or a name is refused, for people and programs. */
 export interface ProjectSelectionError {
   /** What the person can do. */
   action: string;
@@ -7,7 +7,7 @@ export interface ProjectSelectionError {
   message: string;
 }
 
-/** Ends a validation with an answer. */
+/** Thrown to end a validation. The caller gets it as the result's `error`, not as an exception. */
 export class DesktopProjectSelectionValidationError extends Error implements ProjectSelectionError {
   override readonly name = "DesktopProjectSelectionValidationError";
   readonly action: string;

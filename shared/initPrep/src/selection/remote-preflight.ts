@@ -29,11 +29,11 @@ export interface RemotePreflightRequest {
 
 export interface RemotePreflight {
   jobPhase: DesktopInitPhase | null;
-  /** As the service sends it, else worked out from its entries. */
+  /** The conflict that the service reports, or else the one that follows from its registry entries. */
   registryConflict: DesktopInitRegistryConflict;
-  /** The answer itself. */
+  /** The service's answer as it came. */
   value: unknown;
-  /** Only this allows to delete what this computer has of a setup. */
+  /** Whether the service knows no setup of the project. Only then may the setup's local state be deleted. */
   confirmsNoSetup: boolean;
 }
 
@@ -60,7 +60,7 @@ export function normalizeRemotePreflight(value: unknown, selectedProjectFingerpr
     jobPhase: isDesktopInitPhase(phase) ? phase : null,
     registryConflict,
     value: value ?? null,
-    // A newer service may name phases that mean nothing here.
+    // Any phase counts as a setup, even one that this client doesn't know: the service may be newer.
     confirmsNoSetup: asRecord(value) !== null && !answer.job && !phase && readRecord(registryConflict).kind === "none",
   };
 }

@@ -9,8 +9,8 @@ import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import { findCodexRolloutPathForThreadId } from "./find-codex-rollout-path-for-thread-id.ts";
 
 /**
- * Deletes the threads of a project's scans. The agent's home keeps them beside those of other projects, and they quote what
- * it has read. Only the scans' logs name them all.
+ * Deletes the agent's threads of a project's scans: they quote the files that it has read. The agent's home has the
+ * threads of all projects, and only the scan logs say which ones belong to this project.
  */
 export async function removeScanThreads(project: DesktopInitProject): Promise<void> {
   const logDir = resolveDesktopInitScanLogDir(project);

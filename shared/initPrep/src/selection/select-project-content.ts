@@ -23,14 +23,14 @@ import { DesktopProjectSelectionValidationError } from "./project-selection-erro
 export interface ProjectContent {
   /** Every repository of the folder. */
   available: ProjectRepoDiscovery;
-  /** The chosen ones. */
+  /** The chosen repositories. */
   selected: ProjectRepoDiscovery;
   inventory: ProjectRepoInventory | null;
   rootEntries: ProjectRootEntry[];
   selectedRootEntryRelPaths: string[];
 }
 
-/** Finds what a folder offers and applies the choice, or refuses it. Reads only. */
+/** Finds what a folder offers and applies the person's choice. Throws if the choice is invalid. Writes nothing. */
 export async function selectProjectContent({
   known: earlier,
   places,
@@ -76,7 +76,7 @@ export async function selectProjectContent({
   return { available, selected, inventory, rootEntries, selectedRootEntryRelPaths };
 }
 
-/** Somebody may have deleted or moved a repository since it was found, or mended one that git couldn't use. */
+/** False if a repository has been deleted or moved since, or if git couldn't use one, which may be repaired by now. */
 async function isUpToDate({ repos, skippedRepos }: ProjectRepoDiscovery): Promise<boolean> {
   if (skippedRepos.some(({ reason }) => reason === "unreadable")) return false;
   return !(await Promise.all(repos.map(({ absolutePath }) => exists(absolutePath)))).includes(false);

@@ -35,7 +35,7 @@ function createSelection() {
   };
 }
 
-test("a folder is shown as a machine would get it, and stays as it is", async () => {
+test("a folder is shown as a machine would get it, and isn't changed", async () => {
   const { createRepo, git, projectRoot, root, validate, write } = createSelection();
   for (const name of ["shop/api", "shop/web", "library"]) createRepo(name);
   git("shop/api", "worktree", "add", "--quiet", "../api-next");
@@ -87,7 +87,7 @@ test("a folder is shown as a machine would get it, and stays as it is", async ()
   expect(existsSync(join(root, "home"))).toBe(false);
 });
 
-test("a folder that can't travel gets the reason", async () => {
+test("refuses an unusable folder, selection or name with the reason", async () => {
   const { createRepo, projectRoot, root, validate, write } = createSelection();
   const refuse = async (validation: Partial<ProjectDirectoryValidation>) => {
     const result = await validate(validation);
@@ -140,14 +140,14 @@ test("a folder that can't travel gets the reason", async () => {
   ]);
 });
 
-test("an id that leads out of its folder counts as none", async () => {
+test("ignores a project id that is a path to another folder", async () => {
   const { createRepo, validate, write } = createSelection();
   createRepo("shop/api");
   write({ "shop/.forgebay/project.json": JSON.stringify({ version: 1, projectId: "../../..", createdAt: "now" }) });
   expect(await validate()).toMatchObject({ ok: true, projectIdCreated: true });
 });
 
-test("the next look at the same folder keeps the proposed id and asks the service only what is new", async () => {
+test("validating a folder again keeps the proposed id and asks the service only about changes", async () => {
   const { createRepo, projectRoot, validate } = createSelection();
   for (const name of ["shop/api", "shop/web"]) createRepo(name);
   const remotePreflight = vi.fn(async () => NO_SETUP);
@@ -177,21 +177,21 @@ interface Orphan {
   answer?: unknown;
   state?: object;
   lockedBy?: number;
-  /** While the service is asked. */
+  /** Whether the state changes while the service is asked. */
   changes?: boolean;
 }
 
 test.each<Orphan>([
-  { name: "goes when the service knows no setup", stays: false },
-  { name: "goes although a program that has ended holds the lock", stays: false, lockedBy: 2 ** 30 },
-  { name: "stays while somebody works on it", stays: true, lockedBy: process.pid },
-  { name: "stays while the service has no part in it", stays: true, state: { phase: "local_scan_pending" } },
-  { name: "stays when the service can't be asked", stays: true, answer: null },
+  { name: "is deleted when the service knows no setup", stays: false },
+  { name: "is deleted despite the lock of a program that has ended", stays: false, lockedBy: 2 ** 30 },
+  { name: "stays while a running program holds the lock", stays: true, lockedBy: process.pid },
+  { name: "stays while the service has no part in the setup", stays: true, state: { phase: "local_scan_pending" } },
+  { name: "stays when the service gives no answer", stays: true, answer: null },
   { name: "stays when the service names a job", stays: true, answer: { job: {} } },
-  { name: "stays when the service names a phase that is new", stays: true, answer: { jobPhase: "brand_new" } },
+  { name: "stays when the service names an unknown phase", stays: true, answer: { jobPhase: "brand_new" } },
   { name: "stays when another project has the name", stays: true, answer: { alias: { alias: "shop" } } },
-  { name: "stays when it has changed since the question", stays: true, changes: true },
-])("what a setup left on this computer $name", async ({ answer = NO_SETUP, changes, lockedBy, stays, state }) => {
+  { name: "stays when it changes while the service is asked", stays: true, changes: true },
+])("the local state of a setup $name", async ({ answer = NO_SETUP, changes, lockedBy, stays, state }) => {
   const { createRepo, git, place, validate, writeState } = createSelection();
   createRepo("shop");
   git("shop", "config", "forgebay.projectId", "p1");
@@ -199,14 +199,14 @@ test.each<Orphan>([
   const writePrepState = () => writeState(statePath, state ?? { backendJob: { jobId: "job1" } });
   writeState(resolveDesktopInitPendingDataKeyPath(place), {});
   if (lockedBy) writeState(resolveDesktopInitLocalLockPath(place), { pid: lockedBy });
-  // What the agent that scanned the project has read.
+  // A thread of the agent that scanned the project.
   const thread = join(place.homeDir, "sessions/2026/12/31/rollout-t1.jsonl");
   writeState(thread, {});
   writeState(join(resolveDesktopInitScanLogDir(place), "scan.meta.json"), {
     codexExec: { codexHome: place.homeDir, finalThreadId: "t1" },
   });
 
-  // An earlier look had the same answer; then the setup began.
+  // An earlier validation got the same answer before the setup began.
   const reuse: NonNullable<ProjectDirectoryValidation["reuse"]> = {
     context: null,
     onContext: (context) => Object.assign(reuse, { context }),

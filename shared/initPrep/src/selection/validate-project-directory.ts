@@ -39,12 +39,12 @@ import { type DesktopProjectAliasValidation, validateDesktopProjectAlias } from 
 
 export interface ProjectDirectoryValidation extends PersonalPlaces {
   selectedPath: unknown;
-  /** Null takes it from the folder's name. */
+  /** The machine's name. Without it, the folder's name is used. */
   alias?: string | null;
   selectedRepoRelPaths?: unknown;
   selectedProjectRootEntryRelPaths?: unknown;
   selectedAgents?: SelectedAgents;
-  /** Whose local state counts; null for state from before there were accounts. */
+  /** The account whose local state counts; null for state from before there were accounts. */
   accountScope?: ForgebayAccountScope | null;
   /** Asks the service what it knows of the project. */
   remotePreflight?: ((request: RemotePreflightRequest) => Promise<unknown>) | null;
@@ -53,14 +53,14 @@ export interface ProjectDirectoryValidation extends PersonalPlaces {
   processProbe?: ProcessProbe;
 }
 
-/** Says what this process does for a project right now. */
+/** Returns the work that this process is doing for a project right now. */
 export type ActiveLocalWorkProvider = (query: {
   projectId: string;
   project: ProjectPreview;
   repo: RepoIdentity;
 }) => { projectId: string } | null;
 
-/** What the next validation of the same folder needn't find out again. */
+/** Results that the next validation of the same folder can reuse. */
 export interface ProjectDirectoryContext {
   normalizedSelectedPath: string;
   availableDiscovery: ProjectContent["available"];
@@ -71,7 +71,7 @@ export interface ProjectDirectoryContext {
 
 interface ProjectIdResult {
   projectId: string;
-  /** The folder has none yet; nothing is written. */
+  /** True for a new id, which isn't written into the folder yet. */
   created: boolean;
 }
 
@@ -164,7 +164,7 @@ async function validate(validation: ProjectDirectoryValidation): Promise<Desktop
   try {
     const request = buildRemotePreflightRequest(repo, validation.selectedAgents ?? DEFAULT_SELECTED_AGENTS);
     const key = JSON.stringify(request);
-    // An old answer may be from before this setup: it must not cost it its files.
+    // A cached answer from before the setup began could get the setup's local state deleted.
     const known = context?.preflight.key === key && !foundSetup.isRemoteBacked ? context.preflight : null;
     const value = known ? known.value : ((await validation.remotePreflight?.(request)) ?? null);
     remote = normalizeRemotePreflight(value, projectId);

@@ -9,7 +9,7 @@ export function resolveBundleStagingDir(project: DesktopInitProject): string {
   return join(resolveDesktopInitProjectStateDir(project), "bundle-staging");
 }
 
-/** A folder for one bundle, which nobody has used. */
+/** Returns a new path for the folder of one bundle. */
 export function nameBundleStagingRoot(project: DesktopInitProject): string {
   return join(resolveBundleStagingDir(project), `${Date.now()}-${process.pid}`);
 }

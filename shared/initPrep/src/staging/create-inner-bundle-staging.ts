@@ -24,10 +24,10 @@ export interface InnerBundleStagingResult extends Omit<StagedProjectFiles, "proj
   databaseManifestPath: string | null;
 }
 
-/** Lies beside this file, also in the build. */
+/** The worker's script, which lies beside this file, also in the build. */
 const WORKER = join(dirname(import.meta.filename), `stage-project-files.worker${extname(import.meta.filename)}`);
 
-/** Makes the folder from which a machine rebuilds the project. What a failure leaves of it is the caller's to delete. */
+/** Makes the folder from which a machine rebuilds the project. After a failure, the caller has to delete it. */
 export async function createInnerBundleStaging({
   databaseDumpToolResolver,
   databaseEnv,
@@ -40,7 +40,7 @@ export async function createInnerBundleStaging({
   await ensurePrivateFolder(stagingRoot);
   const [{ projectRepos, ...files }, database] = await runTogether(
     () => runInWorker<ProjectFilesOptions, StagedProjectFiles>(WORKER, options),
-    // The dump tools run for long. They would outlive the worker of a client that ends.
+    // Not in the worker: dump tools that it has started would go on running after the client has ended.
     () =>
       createDatabasePayloads({
         databaseDumpToolResolver,

@@ -11,7 +11,7 @@ test.each([
   ["EACCES", "/tmp/1/data/key", undefined],
   ["ENOENT", "/work/shop/data/key", /^"data\/key" isn't there any more/],
   ["EISDIR", "/work/shop/data/key", undefined],
-])("people learn what they can do about %s at %s", async (code, path, userMessage) => {
+])("says what people can do about %s at %s, if anything", async (code, path, userMessage) => {
   const failure = new Error(`It failed: ${code}`, { cause: Object.assign(new Error(code), { code, path }) });
   const explained = await explainStagingFailure(failure, place);
   expect(explained).toMatchObject({ message: `It failed: ${code}` });

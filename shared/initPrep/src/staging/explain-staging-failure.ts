@@ -4,9 +4,9 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isObject, readText } from "@orvane/forgebay-core/read-value";
 import { isInFolder } from "../plan/setup-artifact-source.ts";
 
-/** With less than this, programs fail in ways of their own. */
+/** With less free space than this, programs fail with all kinds of errors. */
 const FULL_DISK_BYTES = 1024 ** 2;
-/** In the words of programs. */
+/** How programs report a full disk in their messages. */
 const FULL_DISK = /no space left|out of disk ?space/i;
 
 const UNREADABLE = "can't be read. Change who may read it";
@@ -16,7 +16,7 @@ const FILE_PROBLEMS = new Map([
   ["ENOENT", "isn't there any more. Put it back"],
 ]);
 
-/** Tells people what they can do about a failure to make a bundle, as far as the computer is the reason. */
+/** Adds advice for the person to an error that comes from a full disk, or from an unreadable or missing file. */
 export async function explainStagingFailure(
   error: unknown,
   { projectRoot, stagingRoot }: { projectRoot: string; stagingRoot: string },
@@ -29,7 +29,7 @@ export async function explainStagingFailure(
       "There isn't enough free disk space to prepare the bundle. Free some space, then prepare it again.",
     );
   }
-  // Whoever failed may know a better name for it, such as a conversation's title.
+  // The step that failed may have named the file better, for example by a conversation's title.
   if (isObject(error) && readText(error.userMessage)) return error;
   const problem = typeof code === "string" && FILE_PROBLEMS.get(code);
   if (problem && path && !isInFolder(stagingRoot, path)) {

@@ -8,12 +8,15 @@ export interface InnerBundleManifest {
   version: typeof DESKTOP_INIT_CONTRACT_VERSION;
   projectId: string;
   projectRootName: string;
-  /** On this computer, as is `localRepoRoot`. */
+  /** A path on this computer, as is `localRepoRoot`. */
   localProjectRoot: string;
   projectRootIsGitRepo: boolean;
   /** At least one. */
   projectRepos: InnerBundleProjectRepo[];
-  /** This field and the next two are from when projects had one repository; they speak of the first. */
+  /**
+   * This field and the next two are from when projects had one repository. It equals `projectRootName`; the other two
+   * describe the first repository.
+   */
   repoRootName: string;
   localRepoRoot: string;
   repoHead: InnerBundleProjectRepo["repoHead"];
@@ -24,7 +27,7 @@ export interface InnerBundleManifest {
   gitSigningSetup: GitSigningDecision | null;
   setupPlanPath: string;
   setupArtifactsManifestPath: string;
-  /** Of the first repository. */
+  /** The first repository's manifest. Each entry of `projectRepos` names its own. */
   lfsWorktreeManifestPath: string | null;
   databaseManifestPath: string | null;
   includeAgentConfig: boolean;

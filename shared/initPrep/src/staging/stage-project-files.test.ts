@@ -6,7 +6,7 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { createTestSetupPlan } from "../testing/create-test-setup-plan.ts";
 import { stageProjectFiles } from "./stage-project-files.ts";
 
-/** Files of the review, each with its path as its secret. */
+/** Files that the person has unticked in the review. Each contains a secret that names its path. */
 const UNTICKED = [
   "api/added.pem",
   "api/changed.yml",
@@ -24,7 +24,7 @@ const UNTICKED = [
 ];
 const TICKED = ["api/data", "api/data/private/sample.csv", "certs", "notes/plan.txt"];
 
-test("what the person has unticked travels in no way, and all that they have ticked does", async () => {
+test("unticked files don't travel in any form, and all others do", async () => {
   const { createRepo, git, root, write } = createTestProject();
   const projectRoot = join(root, "shop");
   const writeSecrets = (...paths: string[]) =>
@@ -54,7 +54,7 @@ test("what the person has unticked travels in no way, and all that they have tic
     "web/new.txt",
   );
   write(Object.fromEntries(others.map((path) => [join("shop", path), `content of ${path}\n`])));
-  // The scan goes by another path of the same folder.
+  // Scans may name files by another path of the same folder.
   symlinkSync(projectRoot, join(root, "work"));
   write({ "home/.profile": "" });
   symlinkSync("../shop/web/zshrc", join(root, "home/.zshrc"));
@@ -68,7 +68,7 @@ test("what the person has unticked travels in no way, and all that they have tic
     projectLayout: await claimDesktopProjectLayout({ projectId: "shop-1", repoRoot: projectRoot }),
     approvedSetupPlan: createTestSetupPlan({
       secretFiles: toEntries(TICKED),
-      // Of a folder beside the repositories, it would stay here with all build output.
+      // In a folder beside the repositories, build output stays here unless the plan names it.
       extraArtifacts: toEntries(["notes/build"]),
     }),
     reviewedSetupPlan: createTestSetupPlan({

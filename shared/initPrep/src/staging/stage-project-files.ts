@@ -39,15 +39,15 @@ import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { buildRemoteSetupPlan } from "./build-remote-setup-plan.ts";
 import { stageRepoSshSetup } from "./stage-repo-ssh-setup.ts";
 
-/** Plain data, as is the result: the work is done in a thread of its own. */
+/** Plain data, as is the result: both are passed between threads. */
 export interface ProjectFilesOptions {
   accountScope: ForgebayAccountScope | null;
   homeDir: string;
   repo: Pick<RepoIdentity, "folderName" | "origin" | "projectId">;
   projectLayout: DesktopProjectLayout;
-  /** Names everything that travels from outside the repositories. */
+  /** Setup files from outside the project travel only if this plan names them. */
   approvedSetupPlan: SetupPlan;
-  /** What the person has chosen from. */
+  /** The plan that the review showed, from which the person has chosen. */
   reviewedSetupPlan: SetupPlan;
   reviewedFiles?: ReviewedFiles;
   dirtyWorktree: Pick<DirtyWorktreeState, "copyLocalChanges"> & {
@@ -57,7 +57,7 @@ export interface ProjectFilesOptions {
   addedFiles?: readonly string[];
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions | null;
-  /** Null while the person hasn't decided, which counts as no. */
+  /** Whether the machine gets an SSH key for Git hosts. Null while the person hasn't decided, which counts as no. */
   repoSshSetup: RepoSshSetup | null;
   gitSigningSetup: GitSigningDecision | null;
   gitSigningEnv: NodeJS.ProcessEnv;
@@ -66,7 +66,7 @@ export interface ProjectFilesOptions {
   agentThreadHistory: Readonly<JsonRecord> | null;
   agentThreadHistorySelection: AgentThreadHistorySelection | null;
   selectedAgents: SelectedAgents;
-  /** Where the bundle grows. */
+  /** The folder in which the bundle is made. */
   stagingRoot: string;
 }
 
@@ -77,7 +77,7 @@ export async function stageProjectFiles(options: ProjectFilesOptions) {
   const { accountScope, homeDir, projectLayout, repo, stagingRoot } = options;
   const place = { accountScope, homeDir, stagingRoot };
 
-  // Each repository says how the machine reaches its host and signs there.
+  // Comes first: each repository's payload says how the machine reaches its host and signs commits.
   const { repoSshSetup } = await stageRepoSshSetup({
     ...place,
     repoSshSetup: options.repoSshSetup ?? buildSkippedRepoSshSetup(repo),
@@ -133,13 +133,13 @@ export async function stageProjectFiles(options: ProjectFilesOptions) {
   };
 }
 
-/** Also of what counts in no category. The databases may still grow beside it. */
+/** Includes files that belong to no category, but not the databases, whose dumps may still be running. */
 function measureFiles(stagingRoot: string): number {
   const names = readdirSync(stagingRoot).filter((name) => name !== "database");
   return names.reduce((sum, name) => sum + directorySize(join(stagingRoot, name)), 0);
 }
 
-/** Stages the repositories, then the plan's files: those that a repository has come only once. */
+/** Stages the repositories, then the plan's files, without those that a repository already brings. */
 async function stageRepositories(options: ProjectFilesOptions) {
   const { accountScope, approvedSetupPlan: plan, homeDir, projectLayout, repo, stagingRoot } = options;
   const { projectRoot } = projectLayout;

@@ -6,7 +6,7 @@ import type { RepoSshSetup } from "../git-access/repo-ssh-setup.ts";
 
 const PRIVATE_KEY_PATH = "ssh/git-host/git_remote_ed25519";
 
-/** Stages the key with which the machine reaches the Git hosts, where the person wants that, and says where it lies. */
+/** Stages the SSH key for the Git hosts if the person wants that. Returns the setup with the key's new paths. */
 export async function stageRepoSshSetup({
   repoSshSetup,
   stagingRoot,

@@ -8,7 +8,7 @@ import { listScanCategories, markScanCategories } from "./scan-rows.ts";
 
 const CLOSED_MESSAGE = "This scan stopped when the app closed. Retry it to finish reviewing this section.";
 
-/** Brings a state in order whose scans ended with the client. */
+/** Repairs the state of a project whose scans were still running when the client ended. */
 export function recoverAbandonedLocalScanState(state: DesktopLocalPrepState): DesktopLocalPrepState {
   stopUnfinishedLocalScans(state, CLOSED_MESSAGE);
   state.currentMessage = "Continue reviewing your setup scans.";
@@ -16,7 +16,7 @@ export function recoverAbandonedLocalScanState(state: DesktopLocalPrepState): De
   return state;
 }
 
-/** Marks what still runs as stopped, so that it can be repeated, and gives the categories. */
+/** Marks running scans as stopped, so that they can be repeated, and returns their categories. */
 export function stopUnfinishedLocalScans(
   state: DesktopLocalPrepState,
   message: string,
@@ -43,7 +43,7 @@ export function stopUnfinishedLocalScans(
   return stopped;
 }
 
-/** Puts what still runs back to where it waits for its first scan, and gives the categories. */
+/** Puts running scans back into the queue, as before their first run, and returns their categories. */
 export function requeueUnfinishedLocalScans(state: DesktopLocalPrepState): readonly DesktopInitScanCategory[] {
   const unfinished = listScanCategories(state.scanState, "running", "rescanning");
   markScanCategories(state.scanState, unfinished, { status: "queued", latestMessage: null, error: null });

@@ -7,8 +7,8 @@ import {
 import { readFileIfPresent, writePrivateFile } from "@orvane/forgebay-core/private-file";
 
 /**
- * Keeps a list of added files beside the project's state, which is written at each news of a scan: there may be very many.
- * Gives what the state has to hold in its place.
+ * Writes the list of added files to a file beside the project's state: it may be very long, and the state is saved with
+ * each message of a scan. Returns what the state has to hold in its place.
  */
 export async function keepAddedFiles(project: DesktopInitProject, paths: readonly string[]): Promise<string[]> {
   if (paths.length === 0) return [];
@@ -18,15 +18,16 @@ export async function keepAddedFiles(project: DesktopInitProject, paths: readonl
 }
 
 /**
- * Gives the list that belongs to a state. Without it, as after a crash between the two, no file counts as added: what is
- * unticked then stays here. Fails when the list can't be read at the moment.
+ * Reads the list that belongs to a state. If it is missing or belongs to another state, as after a crash before the
+ * state was saved, no file counts as added, and unticked files stay here. Throws if the list exists but can't be read.
  */
 export async function readAddedFiles(
   project: DesktopInitProject,
   kept: readonly string[] = [],
 ): Promise<readonly string[]> {
   const content = await readFileIfPresent(resolveListPath(project));
-  // Earlier clients kept the paths themselves. No hash is the path of a file in an unticked folder.
+  // The state of an earlier client has the paths themselves in place of the hash. A hash without its list is returned
+  // as well, which does no harm: no file in an unticked folder has such a path.
   if (!content || hash(content) !== kept[0]) return kept;
   return JSON.parse(String(content));
 }

@@ -3,7 +3,7 @@ import type { DesktopLocalPrepState, LocalPrepPhase } from "./local-prep-state.t
 
 const FROZEN_PHASES: readonly LocalPrepPhase[] = ["uploading_bundle", "remote_provisioning", "complete"];
 
-/** From its upload on, a bundle and the machine that gets it agree about how Git hosts are reached. */
+/** Throws once an upload has started: from then on, the bundle and its machine must agree on how to reach Git hosts. */
 export function assertGitAccessEditingAllowed({
   backendJob,
   phase,

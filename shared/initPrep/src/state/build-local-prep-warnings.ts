@@ -1,7 +1,7 @@
 import type { InnerBundleProjectRepo } from "../bundle/create-project-repo-payloads.ts";
 import type { LocalPrepWarning } from "../local-work/left-here.ts";
 
-/** Says when a machine has the project's large files only from the bundle, and no way to those of other commits. */
+/** Warns if a machine gets Git LFS files only from the bundle, and can't download those of other commits. */
 export function buildLocalPrepWarnings({
   lfsWorktree: { copiedPathCount, detectedPathCount },
   managedGithubAccess,

@@ -3,14 +3,14 @@ import {
   type UntrackedExclusions,
 } from "@orvane/forgebay-core/init-contract/untracked-exclusions";
 
-/** What of a project goes into its bundle besides what git tracks. */
+/** What goes into a project's bundle besides the files that git tracks. */
 export interface BundleOptions {
   includeDatabaseDumps: boolean;
   includeUntrackedArchives: boolean;
   untrackedExclusions: UntrackedExclusions;
 }
 
-/** Everything travels that isn't left out. */
+/** By default, everything travels. */
 export function createBundleOptions({
   includeDatabaseDumps,
   includeUntrackedArchives,

@@ -6,12 +6,12 @@ type SshAccess = Pick<DesktopLocalPrepState, "repoSshPublicKeyFingerprint" | "re
 type GitAccess = SshAccess &
   Pick<DesktopLocalPrepState, "githubAccessMode" | "managedGithubAccess" | "repoSshPublicKey">;
 
-/** Comes with a bundle, and tells what another way to the Git hosts may mend. */
+/** A warning from preparing a bundle. Another kind of Git access may solve the problem. */
 const GIT_ACCESS_WARNING = "git_lfs_without_repo_ssh";
 
 /**
- * Changes how the machine reaches the project's Git hosts, and drops a bundle that was made for another way. For a step
- * of `changeState`.
+ * Changes how the machine reaches the project's Git hosts, and drops a bundle that was made for another kind of access.
+ * Call it within `changeState`.
  */
 export async function changeGitAccess(
   state: DesktopLocalPrepState,
@@ -26,7 +26,7 @@ export async function changeGitAccess(
   Object.assign(state, change, { currentMessage, latestError: null, warnings });
 }
 
-/** The same text for the same access by SSH. A bundle is good only for the one that it was made for. */
+/** Identifies the SSH access to the Git hosts. A bundle is valid only for the access that it was made for. */
 export function getRepoSshBundleDecisionKey({ repoSshPublicKeyFingerprint, repoSshSetup }: SshAccess): string {
   const { convertHttpsOriginToSsh, host, hostKind, localVerificationStatus, sshRemoteUrl, status, targets } =
     repoSshSetup ?? {};

@@ -10,8 +10,9 @@ const BUNDLE_PHASES: readonly LocalPrepPhase[] = [
 ];
 
 /**
- * Drops a bundle that no longer holds what the person chose; the label names what changes. For a step of `changeState`,
- * which deletes the files afterwards. Work that is packing meanwhile finds its phase gone, and has to begin again.
+ * Drops a bundle that no longer holds what the person chose; the label names what changes. Call it within
+ * `changeState`, which deletes the files afterwards. Work that is packing meanwhile notices that the phase was reset,
+ * and begins again.
  */
 export function clearPreparedBundleAfterBundleAffectingChange(state: DesktopLocalPrepState, label: string): void {
   assertUploadNotCommitted(state, label);
@@ -20,7 +21,7 @@ export function clearPreparedBundleAfterBundleAffectingChange(state: DesktopLoca
   if (BUNDLE_PHASES.includes(state.phase)) state.phase = "awaiting_setup_review";
 }
 
-/** Refuses a change of what travels once it can't be taken back, and while it is on its way. */
+/** Throws if the contents of the bundle can't change any more: once its upload is committed, and while it is sent. */
 export function assertUploadNotCommitted(state: Pick<DesktopLocalPrepState, "bundle" | "upload">, label: string): void {
   if (isUploadCommitted(state.upload)) throw new Error(`Cannot change ${label} after upload is committed.`);
   assertBundleNotHeld(state);

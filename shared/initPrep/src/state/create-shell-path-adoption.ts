@@ -2,8 +2,8 @@ import { homedir } from "node:os";
 import { captureShellEnvironment } from "./shell-environment.ts";
 
 /**
- * Git starts the person's filters, such as Git LFS, by their names. A client that was opened from the Dock has the PATH of macOS
- * alone, and would find none. Gives this process that of the person's shell, once; others get it from here.
+ * On macOS, gives this process and the programs that it starts the PATH of the person's shell, once. A client that was
+ * opened from the Dock has only the default PATH, on which git doesn't find the person's filters, such as Git LFS.
  */
 export function createShellPathAdoption({
   env = process.env,
@@ -16,7 +16,7 @@ export function createShellPathAdoption({
   return async () => {
     if (platform !== "darwin") return;
     adoption ??= adopt();
-    // The shell may have been too slow for once.
+    // The shell may only have been too slow, so the next call tries again.
     if (!(await adoption)) adoption = null;
   };
 

@@ -74,7 +74,7 @@ export function describeAgentThreads(scan: Readonly<JsonRecord> | null, stored: 
   };
 }
 
-/** An older client may have written less of each. */
+/** Doesn't check the items' fields: items from an older client may lack some. */
 function readItems<Item>(scan: Readonly<JsonRecord> | null): Item[] | null {
   return Array.isArray(scan?.items) ? (scan.items.filter(isRecord) as unknown as Item[]) : null;
 }

@@ -6,7 +6,7 @@ import { moveLayoutClaims } from "./layout-claims-journal.ts";
 import type { LocalPrepStore } from "./local-prep-store.ts";
 import { replaceFolder } from "./replace-folder.ts";
 
-/** Has a setup go on in the folder that its project's has become. Refuses a copy, which is a project of its own. */
+/** Lets a setup continue after its project's folder has moved. Throws for a copy, which is a project of its own. */
 export async function followProjectFolder({
   project,
   repo: { projectId, repoRoot },

@@ -11,8 +11,8 @@ import { replaceFolder } from "./replace-folder.ts";
 export const LAYOUT_CLAIMS_FILE_NAME = "project-layout-claims.json";
 
 /**
- * What every claim was about to leave in the project's folder. The state holds only what its first operation claimed, and
- * nothing at all when the client ended before it was written.
+ * What each claim was about to write into the project's folder, so that it can be taken back. The project's state isn't
+ * enough: it has only the first operation's claims, and none if the client ended before the state was written.
  */
 export async function readLayoutClaims(project: DesktopInitProject): Promise<unknown[]> {
   const journal = await readStoredRecord(resolveJournalPath(project));
@@ -24,7 +24,7 @@ export async function addLayoutClaims(project: DesktopInitProject, claims: Proje
   await writeJsonFile(resolveJournalPath(project), { version: 1, claims: [...earlier, claims] });
 }
 
-/** After the project's folder got another path. */
+/** Updates the paths in the claims after the project's folder has moved. */
 export async function moveLayoutClaims(project: DesktopInitProject, from: string, to: string): Promise<void> {
   const claims = await readLayoutClaims(project);
   if (claims.length > 0) {

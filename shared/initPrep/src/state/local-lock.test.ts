@@ -33,7 +33,7 @@ async function endedProcessId(): Promise<number> {
   return child.pid!;
 }
 
-test("the operations of one program share the lock, and the last one gives it back", async () => {
+test("the operations of one program share the lock, and the last one releases it", async () => {
   const { acquire, path, release } = createLocked();
   await acquire();
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({
@@ -87,7 +87,7 @@ test("a running program's lock stays, an abandoned one is taken over", async () 
   }
 });
 
-test("of several programs that find an abandoned lock, one gets it", async () => {
+test("only one of several programs gets an abandoned lock", async () => {
   const { path } = createLocked(JSON.stringify({ pid: await endedProcessId() }));
   const homeDir = dirname(dirname(dirname(dirname(dirname(path)))));
   const code = `

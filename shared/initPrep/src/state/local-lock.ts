@@ -20,15 +20,15 @@ const turns = createTurns();
 
 export interface LocalLockOptions extends DesktopInitProject {
   repoRoot: string;
-  /** Gives null when anybody has the lock, this process included. */
+  /** Returns null if any process has the lock, even this one. */
   skipIfHeld?: boolean;
-  /** Goes on where no lock can be written, unless another program has one. */
+  /** Succeeds even if the lock file can't be written, unless another program holds the lock. */
   isFileOptional?: boolean;
 }
 
 /**
- * Keeps other programs off a project's init, and gives the path of the lock file. Operations of this process share it:
- * each releases it once, and it is free after the last.
+ * Locks a project's init against other programs, and returns the lock file's path. Operations of this process share the
+ * lock: each has to release it once, and the last release deletes the file.
  */
 export function acquireLocalLock({
   repoRoot,
@@ -63,19 +63,19 @@ export function releaseLocalLock(project: DesktopInitProject): Promise<void> {
     else {
       holders.delete(path);
       if (readLock(await readFileIfPresent(path)).pid === process.pid) await rm(path, { force: true });
-      // A refused start leaves nothing else in it.
+      // Deletes the folder if it is empty, as after a refused start.
       await rmdir(dirname(path)).catch(() => {});
     }
   });
 }
 
-/** Null when the lock is ours, else the process that has it. */
+/** Null if this process has the lock now, else the id of the process that has it. */
 async function createLock(path: string, repoRoot: string): Promise<number | null> {
   const draft = nameTemporary(path);
   await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FILE.folderMode });
   try {
     await writeFile(draft, describeThisProcess(repoRoot), { flag: "wx", mode: PRIVATE_FILE.mode });
-    // It appears as a whole: who finds it empty would take it for an abandoned one.
+    // Linked in one step with its content: other programs would treat an empty lock as abandoned.
     while (!(await linkIfFree(draft, path))) {
       const found = await readFileIfPresent(path);
       const holder = await findOtherHolder(found);
@@ -88,7 +88,7 @@ async function createLock(path: string, repoRoot: string): Promise<number | null
   }
 }
 
-/** Another program may have done so first, and have the lock by now. */
+/** Checks the content again: another program may have removed the abandoned lock first, and created its own. */
 function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
   return inFileTurn(`${path}.turn`, async () => {
     if ((await readFileIfPresent(path))?.equals(abandoned)) await rm(path);
@@ -97,11 +97,11 @@ function removeAbandoned(path: string, abandoned: Buffer): Promise<void> {
 
 async function findOtherHolder(file: Buffer | null): Promise<number | null> {
   const lock = readLock(file);
-  // With our own id and no holder here, it is left from another run.
+  // A lock with our own process id that nobody here holds is left from an earlier run.
   return isProcessId(lock.pid) && lock.pid !== process.pid && (await isLockHolderRunning(lock)) ? lock.pid : null;
 }
 
-/** Empty for a damaged one. */
+/** Empty for a missing or damaged lock. */
 function readLock(file: Buffer | null): Readonly<JsonRecord> {
   try {
     return readRecord(JSON.parse(String(file)));

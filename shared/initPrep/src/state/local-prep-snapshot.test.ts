@@ -52,7 +52,7 @@ test("a state of an older client, or a damaged one, is still shown", () => {
   expect(show({ backendJob: { resourceConfigKey: " " } }).resourceConfigKey).toBeNull();
 });
 
-test("the agents' settings and conversations say what travels", () => {
+test("the snapshot says which agent settings and conversations travel", () => {
   const agentConfig = {
     items: [
       { id: "a", sizeBytes: 5 },
@@ -110,7 +110,7 @@ test.each([
   ["sending", { phase: "uploading_bundle", upload: { uploadedBytes: 2, totalBytes: 3 } }, 67],
   ["sending an unknown size", { phase: "uploading_bundle", upload: { totalBytes: null } }, null],
   ["with the service", { phase: "remote_provisioning", upload: { status: "committed" } }, 100],
-])("progress: %s", (_name, stored, percent) => {
+])("shows the progress of the current phase: %s", (_name, stored, percent) => {
   expect(show(stored).progressPercent).toBe(percent);
 });
 
@@ -130,8 +130,11 @@ test.each([
   [{ repo, branch: "next", startupScript: " " }, "ready", "next", ""],
   [{ repo: { ...repo, originDefaultBranch: null } }, "unknown_branch", null, ""],
   [{ repo: { ...repo, origin: null } }, "no_origin", "main", ""],
-])("a script for copies of the machine: %#", (input, status, branch, script) => {
-  const setup = createForkStartupScriptSetup(input);
-  expect(setup).toMatchObject({ recommendationStatus: status, recommendationBranch: branch });
-  expect(setup.startupScript.includes(script) && !!setup.startupScript === !!script).toBe(true);
-});
+])(
+  "recommends a start-up script for copies of a machine if none is given and origin and branch are known: case %#",
+  (input, status, branch, script) => {
+    const setup = createForkStartupScriptSetup(input);
+    expect(setup).toMatchObject({ recommendationStatus: status, recommendationBranch: branch });
+    expect(setup.startupScript.includes(script) && !!setup.startupScript === !!script).toBe(true);
+  },
+);

@@ -9,20 +9,20 @@ import { createForkStartupScriptSetup } from "./fork-startup-script-setup.ts";
 import { createApprovals, createInitialScanState, type DesktopLocalPrepState } from "./local-prep-state.ts";
 import { normalizeOptionalProjectInstanceTypeKey } from "./request-values.ts";
 
-/** What the page sees of a project on its way. It is worked out whenever it is needed; nobody keeps it. */
+/** What a page sees of a project's state. Computed whenever it is needed, and never stored. */
 export interface DesktopLocalPrepSnapshot extends ReturnType<typeof createSnapshotFromState> {}
 
-/** What it sees of one that nobody has started, or that was given up. */
+/** What a page sees of a project without a state: it wasn't started yet, or was given up. */
 export type StatelessProjectSnapshot =
   ReturnType<typeof createProjectSelectionSnapshot> | ReturnType<typeof createDestroyedLocalPrepSnapshot>;
 
 export type AnyLocalPrepSnapshot = DesktopLocalPrepSnapshot | StatelessProjectSnapshot;
 
-/** What work on a project adds to its snapshots, or says in place of the state. */
+/** What running work adds to a project's snapshots, or shows in place of the state's own values. */
 export interface SnapshotPatch {
   codexInstalling?: true;
   currentMessage?: string;
-  /** Whether other programs have just learned of the project's machine. */
+  /** Whether the marker that tells other programs about the project's machine has just been written. */
   localMarkerRepair?: "repaired" | "skipped";
 }
 
@@ -34,7 +34,7 @@ export function createSnapshotFromState(state: DesktopLocalPrepState, patch: Rea
     version: DESKTOP_INIT_CONTRACT_VERSION,
     phase: state.phase,
     repo: state.repo,
-    // Whatever the service has answered, the project can still be shown, and given up.
+    // An invalid value from the service doesn't throw: the project can still be shown, and given up.
     resourceConfigKey:
       normalizeOptionalProjectInstanceTypeKey(state.resourceConfigKey) ??
       (readText(state.backendJob?.resourceConfigKey) || null),
@@ -71,14 +71,14 @@ export function createSnapshotFromState(state: DesktopLocalPrepState, patch: Rea
   };
 }
 
-/** What there is to say of a project that has no state. */
+/** The known details of a project that has no state. */
 interface StatelessProject {
   repo: RepoIdentity;
   resourceConfigKey?: unknown;
   selectedAgents: SelectedAgents;
 }
 
-/** The page's last word on a project that was given up. */
+/** The last snapshot of a project, once it was given up. */
 export function createDestroyedLocalPrepSnapshot(project: StatelessProject) {
   return {
     ...describeWithoutState(project, "destroyed"),
@@ -87,7 +87,7 @@ export function createDestroyedLocalPrepSnapshot(project: StatelessProject) {
   };
 }
 
-/** A project that nobody has started yet. */
+/** The snapshot of a project whose setup hasn't been started. */
 export function createProjectSelectionSnapshot(project: StatelessProject) {
   return { ...describeWithoutState(project, "project_selection"), warnings: [] };
 }

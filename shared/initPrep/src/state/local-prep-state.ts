@@ -27,22 +27,23 @@ import type { PreparedBundleRecord } from "./prepared-bundle.ts";
 import type { RedactedLocalPrepError } from "./redacted-error.ts";
 import { createUploadState, type UploadState } from "./upload-progress.ts";
 
-/** Everything that the client knows of a project on its way to a machine. But for `addedFiles`, it lies in one file alone. */
+/** All that the client knows of a project on its way to a machine. Stored in one file, except for the added files. */
 export interface DesktopLocalPrepState {
   version: typeof DESKTOP_INIT_CONTRACT_VERSION;
   phase: LocalPrepPhase;
   repo: RepoIdentity;
   resourceConfigKey?: string;
   selectedAgents: SelectedAgents;
-  /** Of the last scans. */
+  /** The `CODEX_HOME` of the last scans. */
   codexAuthHome: string | null;
   scanFocus: DesktopInitScanFocus;
   scanState: LocalPrepScanState;
   approvals: LocalPrepApprovals;
   dirtyWorktree: DirtyWorktreeState | null;
   /**
-   * The new files of which git knew when the person began, as `keepAddedFiles` gives them. Earlier clients take it for the
-   * paths: without a list, they would send what is unticked.
+   * Contains the hash of the list of files that were added to git but not committed when the project's folders were
+   * chosen. See `keepAddedFiles`. It's an array because earlier clients expect one, with paths: without it, they would
+   * send unticked files.
    */
   addedFiles?: string[];
   agentConfig: JsonRecord | null;
@@ -51,7 +52,7 @@ export interface DesktopLocalPrepState {
   agentThreadHistorySelection: Record<string, boolean>;
   bundleOptions: BundleOptions;
   forkStartupScript: ForkStartupScriptSetup;
-  /** What the first operation left in the project's folder. */
+  /** What `initializeLocalPrep` wrote into the project's folder, to be removed if the project is given up. */
   projectLayoutClaims: ProjectLayoutClaims | null;
   gitSigningSetup: GitSigningDecision | null;
   upload: UploadState;
@@ -59,23 +60,23 @@ export interface DesktopLocalPrepState {
   setupPlanPath?: string;
   setupReviewState: SetupReviewState | null;
   reviewedFiles?: ReviewedFiles;
-  /** Where the settings of the project's databases led when the review got them. */
+  /** The host and name of each database, as the project's settings gave them when the review listed it. */
   reviewedDatabases?: DatabaseLocations;
-  /** What the person added to those that the scan found. */
+  /** The env files that the person added to those that the scan found. */
   userEnvFiles?: ReviewEnvFileEntry[];
-  /** How the machine reaches GitHub: by the service's connection, or by the account's SSH key. Null while nobody has chosen. */
+  /** How the machine reaches GitHub: by the service's connection, or by the account's SSH key. Null until chosen. */
   githubAccessMode: "managed" | "ssh" | null;
   managedGithubAccess: ManagedGithubAccess | null;
   repoSshSetup: RepoSshSetup | null;
   repoSshPublicKey?: string | null;
   repoSshPublicKeyFingerprint?: string | null;
   initialProjectConfiguration?: JsonRecord;
-  /** Which model leads the setup on the machine, as the page chose it. */
+  /** The model for the thread that sets the machine up, as the page chose it. */
   setupThreadModelChoice?: unknown;
   bundle: PreparedBundleRecord | null;
   warnings: LocalPrepWarning[];
   shallowRepoWarnings: LocalPrepWarning[];
-  /** As the service last described it. */
+  /** The project's job, as the service last described it. */
   backendJob: JsonRecord | null;
   recoverableErrors: RedactedLocalPrepError[];
   currentMessage: string | null;
@@ -92,7 +93,7 @@ export const LOCAL_PREP_SCAN_STATUSES = ["queued", "running", "rescanning", "rev
 export interface LocalPrepScanRow {
   category: DesktopInitScanCategory;
   status: (typeof LOCAL_PREP_SCAN_STATUSES)[number];
-  /** Of its last start or skip. */
+  /** The focus with which the scan was last started or skipped. */
   scanFocus: DesktopInitScanFocus | null;
   skippedAt: string | null;
   codexThreadId: string | null;
@@ -114,7 +115,7 @@ export interface LocalPrepApproval {
   error: RedactedLocalPrepError | null;
 }
 
-/** What a project's state begins with. The rest follows from it. */
+/** The values from which a new project's state is created. Other fields begin with defaults. */
 export interface LocalPrepStart
   extends Pick<
     DesktopLocalPrepState,

@@ -11,23 +11,23 @@ import type { DesktopLocalPrepState } from "./local-prep-state.ts";
 import { parseLocalPrepState } from "./parse-local-prep-state.ts";
 
 export interface LocalPrepStore {
-  /** The state as it is now, or null. Changing it changes nothing. */
+  /** A copy of the current state, or null. Changes to the copy aren't saved. */
   loadState(): Promise<DesktopLocalPrepState | null>;
   /**
-   * Runs a step when all earlier ones of the project have ended. Only there the state can be saved, so load it there too.
-   * A step that asks for another one waits for ever.
+   * Runs a step once all earlier steps of the project have ended. The state can be saved only in a step, so load it
+   * there, too. Calling this inside a step is a deadlock.
    */
   withStateMutation<Result>(step: (saveState: SaveState) => Promise<Result>): Promise<Result>;
 }
 
-/** Fails when the project was deleted since its state was loaded: nothing would take away what is written then. */
+/** Throws if the project was deleted after its state was loaded: nothing would delete the file that this writes. */
 export type SaveState = (state: DesktopLocalPrepState, options?: { isNew: boolean }) => Promise<void>;
 
 export function createMissingStateError(): Error {
   return new Error("Desktop local prep state does not exist.");
 }
 
-/** One project's state. `turns` are the same for everybody who changes it. */
+/** The store of one project's state. Everything that changes the state has to share the same `turns`. */
 export function createLocalPrepStore({
   project,
   repo,

@@ -1,11 +1,11 @@
-/** What is known of an upload in parts. With it, another run of the client goes on where this one ended. */
+/** The progress of an upload in parts, so that the client can resume it after a restart. */
 export interface MultipartUploadState {
   uploadId: string;
   partSizeBytes: number;
-  /** Of the parts' addresses, which are secrets and never stored. */
+  /** When the parts' upload URLs expire. The URLs are secrets, and never stored. */
   expiresAt: string;
   parts: MultipartPartRange[];
-  /** What storage has confirmed. */
+  /** The parts that storage has confirmed. */
   completedParts: CompletedMultipartPart[];
 }
 

@@ -49,12 +49,12 @@ export function parseLocalPrepState(stored: Readonly<JsonRecord>, askedFor: Repo
     upload: takeRecord("upload"),
     warnings: takeList("warnings"),
     shallowRepoWarnings: takeList("shallowRepoWarnings"),
-    // Without its folder it can't be sent.
+    // Drops a bundle without its folder, since it can't be sent.
     bundle: readText(readRecord(stored.bundle).stagingRoot) ? (stored.bundle as PreparedBundleRecord) : null,
   };
 }
 
-/** A damaged identity gives way to the one that was asked for; the id is the file's own place. */
+/** Uses the requested identity if the stored one is damaged, and always the requested id, under which the file lies. */
 function readRepo(stored: unknown, askedFor: RepoIdentity): RepoIdentity {
   try {
     return normalizeRepo({ ...readRecord(stored), projectId: askedFor.projectId });
@@ -73,7 +73,7 @@ function readScanState(stored: unknown): LocalPrepScanState {
   return rows;
 }
 
-/** Older records hold whole lists of paths. */
+/** Older states hold whole lists of paths instead of a summary. */
 function readDirtyWorktree(value: unknown): DirtyWorktreeState | null {
   const stored = asRecord(value);
   if (!stored) return null;

@@ -2,9 +2,9 @@ import type { DesktopInitBundleSizeEvaluation } from "@orvane/forgebay-core/init
 import type { ImportedAgentSetting } from "../agent-config/imported-agent-settings.ts";
 import type { BundleByteCategories, DesktopInitBundleInventory } from "../bundle/bundle-inventory.ts";
 
-/** A bundle that lies ready on this computer, as a project's state knows it. Paths of manifests are relative to its root. */
+/** A bundle that is ready on this computer, as a project's state knows it. Manifest paths begin at `stagingRoot`. */
 export interface PreparedBundleRecord {
-  /** The folder with everything that travels, readable. */
+  /** The folder with everything that travels, unencrypted. */
   stagingRoot: string;
   agentConfigManifestPath: string | null;
   agentSettings: ImportedAgentSetting[];
@@ -16,10 +16,10 @@ export interface PreparedBundleRecord {
   maxUncompressedBytes: number;
   maxCombinedBytes: number;
   sizeEvaluation: DesktopInitBundleSizeEvaluation;
-  /** Of the last upload. */
+  /** The encrypted bundle of the last upload. */
   encryptedPath?: string;
   encryptedSizeBytes?: number;
   tarSizeBytes?: number;
-  /** Earlier clients kept the archive in the clear. */
+  /** The unencrypted archive, which earlier clients kept. */
   tarPath?: string;
 }

@@ -1,7 +1,7 @@
 import { recoverAbandonedLocalScanState } from "./abandoned-scans.ts";
 import type { DesktopLocalPrepState, LocalPrepPhase } from "./local-prep-state.ts";
 
-/** Brings a state in order whose work ended with the client, by the phase of that work. */
+/** Functions that repair a state whose work ended with the client, keyed by the phase of that work. */
 const RECOVERIES: Partial<Record<LocalPrepPhase, (state: DesktopLocalPrepState) => void>> = {
   local_scan_running: recoverAbandonedLocalScanState,
   packaging_bundle(state) {
@@ -14,12 +14,12 @@ const RECOVERIES: Partial<Record<LocalPrepPhase, (state: DesktopLocalPrepState) 
   },
 };
 
-/** Whether somebody has to work on the project in this phase. */
+/** Whether the project is in a phase that lasts only while work on it runs. */
 export function isWorkPhase(state: DesktopLocalPrepState | null): boolean {
   return !!state && state.phase in RECOVERIES;
 }
 
-/** Only when nobody works on the project. */
+/** Call this only if no work on the project is running. */
 export function recoverAbandonedWork(state: DesktopLocalPrepState): void {
   RECOVERIES[state.phase]?.(state);
 }

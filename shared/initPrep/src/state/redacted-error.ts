@@ -8,13 +8,13 @@ export interface RedactedLocalPrepError {
   reason?: string;
   requestId: null;
   retryable: boolean;
-  /** For people, where the message is for programs. */
+  /** A text for people, if `message` isn't meant for them. */
   userMessage?: string;
-  /** Each with what people can do about it. */
+  /** The databases that couldn't be copied, each with what people can do about it. */
   databaseDumpFailures?: { label: string; userMessage: string }[];
 }
 
-/** The one way from a failure into a project's state. An error tells more about itself in these fields. */
+/** Converts every failure that goes into a project's state, with the details that the error's own fields may hold. */
 export function toRedactedError(error: unknown, code = "desktop_local_prep_failed"): RedactedLocalPrepError {
   const { desktopDatabaseDumpFailures, desktopInitErrorCode, desktopInitErrorReason, retryable, userMessage } =
     isObject(error) ? error : {};
@@ -29,7 +29,7 @@ export function toRedactedError(error: unknown, code = "desktop_local_prep_faile
   };
 }
 
-/** Git repeats the address that it was given. */
+/** Git's messages repeat the URL that it was given, which may hold a password. */
 function withoutCredentials(text: string): string {
   return text.replace(/:\/\/[^\s/@]*@/g, "://");
 }

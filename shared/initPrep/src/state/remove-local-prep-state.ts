@@ -15,8 +15,8 @@ import { createLocalPrepState } from "./local-prep-state.ts";
 import type { LocalPrepStore } from "./local-prep-store.ts";
 
 /**
- * Deletes all that the client keeps for a project's init, but for the lock that the caller holds, and takes back what it left
- * in the project's folder.
+ * Deletes all that the client keeps for a project's init, except for the lock that the caller holds, and removes what
+ * the client left in the project's folder.
  */
 export function removeLocalPrepState({
   project,
@@ -29,8 +29,8 @@ export function removeLocalPrepState({
 }): Promise<void> {
   return withStateMutation(async (saveState) => {
     const state = await loadState();
-    // Should the client end before the last file is gone, it finds a setup that has just begun, and names no lost file. A
-    // full disk doesn't take it; what follows makes room.
+    // Saves a new state first: if the client ends before all files are deleted, its next run finds a setup that names
+    // none of them. Saving may fail on a full disk, but the deletions below make room.
     if (state) await saveState(createLocalPrepState(state)).catch(() => {});
 
     await removeScanThreads(project);

@@ -1,7 +1,7 @@
 import { sep } from "node:path";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 
-/** A copy of plain data in which every path to a folder, or into it, leads to another. */
+/** Copies plain data, and changes every path at or below the folder `from` to the same path in `to`. */
 export function replaceFolder<Value>(value: Value, from: string, to: string): Value {
   const replace = (item: unknown): unknown => {
     if (typeof item === "string")

@@ -14,7 +14,7 @@ export interface RepoMarker {
   computeProvider: string;
 }
 
-/** Tells every program of the family on this computer. */
+/** Tells Orvane's other programs on this computer which machine the project became. */
 export async function writeRepoMarker({
   alias,
   canonical,

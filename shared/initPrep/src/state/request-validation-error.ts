@@ -1,6 +1,6 @@
 import { isObject } from "@orvane/forgebay-core/read-value";
 
-/** A request that makes no sense. The page hears it; the project's state says nothing of it. */
+/** For invalid requests. The page gets this error, but the project's state doesn't store it. */
 export function createDesktopInitRequestValidationError(message: string): Error {
   return Object.assign(new Error(message), { desktopInitRequestValidation: true });
 }

@@ -9,7 +9,7 @@ import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 import type { SelectedAgents } from "../selection/remote-preflight.ts";
 import { createDesktopInitRequestValidationError } from "./request-validation-error.ts";
 
-/** Readers for what requests of several operations hold. */
+/** Readers for values that requests for several operations have in common. */
 
 export function normalizeSelectedAgents(value: unknown): SelectedAgents {
   const { codex, claudeCode } = readRecord(value);
@@ -31,7 +31,7 @@ export function normalizeDesktopInitScanFocus(value: unknown): DesktopInitScanFo
   return focus;
 }
 
-/** All scans when the request names none. */
+/** Returns all categories if the request has no list of them. */
 export function normalizeLocalPrepScanCategories(value: unknown): DesktopInitScanCategory[] {
   const requested: readonly unknown[] = Array.isArray(value) ? value : DESKTOP_INIT_SCAN_CATEGORIES;
   if (!requested.every((category) => DESKTOP_INIT_SCAN_CATEGORIES.some((known) => known === category))) {

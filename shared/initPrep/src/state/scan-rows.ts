@@ -23,7 +23,7 @@ const INTERRUPTIONS: readonly string[] = [
   DESKTOP_LOCAL_CODEX_SCAN_STOPPED_ERROR_CODE,
 ];
 
-/** In the contract's order, as every list of categories. */
+/** Lists the categories whose scans have one of these statuses, in the order of `DESKTOP_INIT_SCAN_CATEGORIES`. */
 export function listScanCategories(
   scanState: LocalPrepScanState,
   ...statuses: LocalPrepScanRow["status"][]
@@ -31,7 +31,7 @@ export function listScanCategories(
   return DESKTOP_INIT_SCAN_CATEGORIES.filter((category) => statuses.includes(scanState[category].status));
 }
 
-/** Those that nobody has scanned yet, be it that the person left them out. */
+/** The categories that weren't scanned yet, including those that the person skipped. */
 export function getRunnableInitialScanCategories(
   scanState: LocalPrepScanState,
   requested: readonly DesktopInitScanCategory[],
@@ -42,12 +42,12 @@ export function getRunnableInitialScanCategories(
   });
 }
 
-/** Nothing is left to wait for: each scan has found something, failed or was left out. */
+/** Whether no scan is left to wait for: each has completed, failed or been skipped. */
 export function areInitialScanCategoriesResolved(scanState: LocalPrepScanState): boolean {
   return listScanCategories(scanState, "reviewable", "failed").length === DESKTOP_INIT_SCAN_CATEGORIES.length;
 }
 
-/** Where all of a project's scans look. It stands from the first scan on. */
+/** The focus of all of a project's scans. It can't change once the first scan has started. */
 export function resolveLockedScanFocus(
   { scanFocus, scanState }: Pick<DesktopLocalPrepState, "scanFocus" | "scanState">,
   requested: unknown,

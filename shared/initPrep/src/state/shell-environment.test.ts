@@ -5,7 +5,7 @@ import { createTestProject } from "../testing/create-test-project.ts";
 import { createShellPathAdoption } from "./create-shell-path-adoption.ts";
 import { captureShellEnvironment } from "./shell-environment.ts";
 
-test("the variables of the user's shell come on top, and no shell stops anything", async () => {
+test("adds the variables of the user's shell, and does without them if the shell fails", async () => {
   const { root, write } = createTestProject();
   const capture = async (script: string, platform?: NodeJS.Platform) => {
     write({ shell: `#!/bin/sh\n${script}\n` });

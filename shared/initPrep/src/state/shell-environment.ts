@@ -8,7 +8,7 @@ import { runCommand } from "../git/run-command.ts";
 export interface ShellEnvironment {
   captured: boolean;
   env: NodeJS.ProcessEnv;
-  /** Why the given environment had to do. */
+  /** Why the shell's variables are missing; null if they aren't. */
   reason: string | null;
 }
 
@@ -32,7 +32,7 @@ export async function captureShellEnvironment({
     });
     const variables = stdout.split("\0").flatMap((entry) => {
       const end = entry.indexOf("=");
-      // Before the first name may stand what start-up files have printed.
+      // Start-up files may have printed something before the first variable.
       const start = entry.lastIndexOf("\n", end) + 1;
       return end > start ? [[entry.slice(start, end), entry.slice(end + 1)]] : [];
     });

@@ -27,7 +27,7 @@ export interface DesktopInitUploadManifest {
     ciphertextSha256: string;
     contentType: typeof DESKTOP_INIT_BUNDLE_CONTENT_TYPE;
     uploadSessionId: string;
-    /** Null, like the next two, for a bundle that went up in one piece. */
+    /** This field and the next two are null if the bundle was uploaded in one piece. */
     multipartUploadId: string | null;
     partSizeBytes: number | null;
     completedPartCount: number | null;
@@ -35,7 +35,7 @@ export interface DesktopInitUploadManifest {
   };
   encryption: {
     algorithm: typeof DESKTOP_INIT_BUNDLE_ENCRYPTION;
-    /** How far the bundle's key has come. The service goes on with it. */
+    /** How far the bundle's key is on its way to the machine. The service updates this. */
     keyEnvelopeStatus: "not_requested" | "envelope_committed" | "extracted";
     dataKeySha256: string;
     ivBase64: string;

@@ -13,7 +13,7 @@ export interface UploadState {
   uploadedBytes: number;
   /** Null until it is known. */
   totalBytes: number | null;
-  /** The service didn't take it when it was last tried. If that happens again, another upload has to begin. */
+  /** The service or storage refused the last try. If that happens again, a new upload has to begin. */
   wasRefused?: true;
 }
 
@@ -30,7 +30,7 @@ export function createUploadState(): UploadState {
   };
 }
 
-/** From here on the service works on the project's machine, whatever happens on this computer. */
+/** Whether the service has the bundle. It then works on the project's machine, whatever happens on this computer. */
 export function isUploadCommitted({ status }: Pick<UploadState, "status">): boolean {
   return status === "committed" || status === "key_envelope_sent";
 }

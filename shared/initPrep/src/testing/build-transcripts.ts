@@ -3,11 +3,11 @@ export interface TestTranscript {
   cwd: string;
   prompt: string;
   answer: string;
-  /** Grows to at least this size by what tools print. */
+  /** Tool output fills the transcript up to at least this size. */
   sizeBytes?: number;
 }
 
-/** A conversation with Codex as it keeps it. */
+/** A conversation as Codex stores it. */
 export function buildCodexTranscript({ id, cwd, prompt, answer, sizeBytes }: TestTranscript): string {
   const say = (role: string, text: string) => ({
     type: "response_item",
@@ -29,7 +29,7 @@ export function buildCodexTranscript({ id, cwd, prompt, answer, sizeBytes }: Tes
   );
 }
 
-/** A conversation with Claude Code; each of the agents has a transcript of its own. */
+/** A conversation as Claude Code stores it; each subagent has a transcript of its own. */
 export function buildClaudeTranscript({
   id,
   cwd,

@@ -10,12 +10,12 @@ export interface DatabaseProject extends TestProject {
   addTool(name: string, script: string): void;
 }
 
-/** A project whose databases are dumped by scripts in the tools' places. */
+/** A project whose databases are dumped by shell scripts in place of the real tools. */
 export function createDatabaseProject(): DatabaseProject {
   const project = createTestProject();
   const { root, write } = project;
   write({ "shop/README.md": "", "home/.profile": "", "bin/README.md": "" });
-  // By the mark, helpers that a tool leaves behind end with the tests.
+  // Marks processes that a tool leaves behind, so that they are ended after the tests.
   const databaseEnv = { PATH: join(root, "bin"), ORVANE_TEST_FILE: process.env.ORVANE_TEST_FILE };
   return {
     ...project,
@@ -29,7 +29,7 @@ export function createDatabaseProject(): DatabaseProject {
 
 type Source = DatabaseCandidate["source"];
 
-/** A database as a scan finds it. References are written as "role kind value"; one to a URL makes that the source. */
+/** A database as a scan finds it. References are written as "role kind value"; the role "url" makes it a URL source. */
 export function describeDatabase({
   refs = [],
   found = {},

@@ -13,17 +13,17 @@ import { createTestProject, type TestProject } from "./create-test-project.ts";
 
 export interface PreparedProject extends TestProject {
   homeDir: string;
-  /** As a page names the project. */
+  /** The project, as pages identify it in their requests. */
   repo: { repoRoot: string; projectId: string; alias: string };
-  /** Where the client keeps what it has of the project. */
+  /** Where the client keeps its own files for the project. */
   stateDir: string;
-  /** The bundle's folder, readable. */
+  /** The folder with the bundle's files, not yet encrypted. */
   stagingRoot: string;
   readState(): DesktopLocalPrepState;
   changeState(fields: Partial<DesktopLocalPrepState>): void;
 }
 
-/** A project of one account whose bundle is ready to be sent: it holds these files. */
+/** A project of one account, with a bundle of these files that is ready to be sent. */
 export function createPreparedProject({
   accountScope,
   files,

@@ -7,7 +7,7 @@ import { createTestProject, type TestProject } from "./create-test-project.ts";
 
 export interface SigningProject extends TestProject {
   homeDir: string;
-  /** Makes Mira of the tests the user of this computer. */
+  /** Makes Mira the user, with her own home folder and git settings. */
   env: NodeJS.ProcessEnv;
   /** Makes an empty repository with these settings of its own. */
   addRepo(name: string, settings?: Readonly<Record<string, string>>, origin?: string | null): DesktopProjectLayoutRepo;
@@ -25,7 +25,7 @@ export function createSigningProject(): SigningProject {
   const homeDir = createGpgTestHome();
   const GNUPGHOME = join(homeDir, ".gnupg");
   mkdirSync(GNUPGHOME, { mode: 0o700 });
-  // Without it, a passphrase takes seconds.
+  // Without this setting, protecting a key with a passphrase takes seconds.
   writeFileSync(join(GNUPGHOME, "gpg-agent.conf"), "s2k-count 65536\n");
   const settings = join(homeDir, ".gitconfig");
   writeFileSync(settings, "[user]\n\tname = Mira\n\temail = mira@example.com\n");

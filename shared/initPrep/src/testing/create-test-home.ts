@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { createTestProject, type TestProject } from "./create-test-project.ts";
 import { buildTestConversations } from "./test-conversations.ts";
 
-/** In every value of the test home that must not show up anywhere but in its own place. */
+/** Part of each secret in the test home. Tests check that it appears nowhere else. */
 export const TEST_SECRET = "s3cret";
 
 export interface TestHome extends TestProject {
-  /** Its root. */
+  /** The same as `root`. */
   homeDir: string;
-  /** The project that the agents know; nothing lies there. */
+  /** The path of the project that the agents know. The folder doesn't exist. */
   projectRoot: string;
 }
 
@@ -50,7 +50,7 @@ function buildClaudeState(homeDir: string, projectRoot: string) {
       preview: { url: "http://localhost:3000/mcp" },
     },
     projects: {
-      // An earlier visit with another form of the path.
+      // From an earlier session, with the path written differently.
       [`${projectRoot}/`]: { allowedTools: ["Bash(ls)"], history: [{ display: TEST_SECRET }] },
       [projectRoot]: { mcpServers: { notes: { type: "sse", url: "https://notes.example.com/sse" } } },
     },

@@ -1,6 +1,6 @@
 import type { InitJobService } from "../upload/init-job-service.ts";
 
-/** The service of one test: it offers what the test answers for, and refuses the rest. */
+/** A fake service with the operations that the test gives it. All others throw. */
 export function createTestInitJobService(answers: Partial<InitJobService> = {}): InitJobService {
   return new Proxy(answers, {
     get: (known, operation: keyof InitJobService) =>

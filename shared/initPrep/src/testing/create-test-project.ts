@@ -6,17 +6,17 @@ import { onTestFinished } from "vitest";
 import { gitEnvironment } from "../git/start-command.ts";
 
 export interface TestProject {
-  /** The folder's real path. It goes when the test ends. */
+  /** The folder's real path. The folder is deleted when the test ends. */
   root: string;
-  /** Paths from the root to contents; folders are made on the way. */
+  /** Writes files, given as contents by path from the root. Makes missing folders. */
   write(files: Readonly<Record<string, string>>): void;
-  /** Runs git in a folder of the project, as somebody whose own settings are empty, and gives what it prints. */
+  /** Runs git in a folder of the project, without settings of the user or the system, and returns its output. */
   git(folder: string, ...args: string[]): string;
   /** Makes a repository with one commit that holds these files and whatever else lies in the folder. */
   createRepo(folder: string, files?: Readonly<Record<string, string>>): void;
-  /** Gives a tree's entry, without a name, for 64,000 files with long paths. Git holds them in a moment. */
+  /** Makes a tree of 64,000 files with long paths in git's database. Returns the tree's mode, type and id. */
   createLargeFolder(repo: string): string;
-  /** Gives the id of a tree with these entries, as `git ls-tree` prints them. */
+  /** Makes a tree of entries that are written as `git ls-tree` prints them. Returns its id. */
   createTree(repo: string, entries: readonly string[]): string;
 }
 

@@ -4,10 +4,10 @@ import { writeDesktopLocalCodexScanOutput } from "../plan/setup-plan-files.ts";
 import type { LocalScanRequest, LocalScanRunner, ScanExecution } from "../scans/scan-runner.ts";
 import { toRedactedError } from "../state/redacted-error.ts";
 
-/** What a scan finds; it may wait for its signal, or fail. */
+/** Returns what a scan finds. Can also wait until the signal aborts, or throw. */
 type ScanAnswer = (request: LocalScanRequest, signal: AbortSignal) => object | Promise<object>;
 
-/** An error that a person can answer with another try. */
+/** An error after which a person can try again. */
 export function createInterruption(code = "desktop_local_codex_scan_stopped"): Error {
   return Object.assign(new Error("It was interrupted."), { desktopInitErrorCode: code });
 }

@@ -1,6 +1,6 @@
 import type { SetupPlan } from "../plan/setup-plan.ts";
 
-/** A plan in which nothing stands but these fields. */
+/** A plan that is empty except for these fields. */
 export function createTestSetupPlan(fields: Partial<SetupPlan> = {}): SetupPlan {
   return {
     schemaVersion: 5,

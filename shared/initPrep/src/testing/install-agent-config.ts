@@ -25,7 +25,7 @@ export function installAgentConfig({
     return JSON.parse(readFileSync(join(stagingRoot, "agent-config/agent-config.json"), "utf8"));
   }
 
-  /** With the places of credentials in full: the programs that read them don't know what "~" means. */
+  /** Expands "~" in the paths of credentials, as the programs that read them don't. */
   function readPayload(path: string): string {
     const text = readFileSync(join(stagingRoot, path), "utf8");
     return credentialFiles.reduce(

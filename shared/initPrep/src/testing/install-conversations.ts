@@ -8,7 +8,7 @@ const FOLDERS = {
   claude_projects: ".claude/projects",
 };
 
-/** Does what a machine does with staged conversations: puts them into a home folder. Gives where each file went. */
+/** Does what a machine does with staged conversations: puts them into a home folder. Returns each file's new path. */
 export function installConversations({ stagingRoot, homeDir }: { stagingRoot: string; homeDir: string }) {
   const manifest: AgentThreadHistoryManifest = JSON.parse(
     readFileSync(join(stagingRoot, "agent-thread-history/agent-thread-history.json"), "utf8"),

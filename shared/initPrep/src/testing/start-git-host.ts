@@ -8,15 +8,15 @@ import { onTestFinished } from "vitest";
 export interface GitHost {
   /** The SSH address of a repository on this computer. */
   resolveUrl(repoRoot: string): string;
-  /** Lets in whoever has the private half. */
+  /** Lets in clients that have the private key. */
   authorize(publicKey: string): void;
-  /** Says nothing to whoever comes next. Once somebody has, gives what ends the connection. */
+  /** Leaves new connections without an answer. Resolves at the first one, with a function that closes it. */
   fallSilent(): Promise<() => void>;
-  /** Finds an ssh that remembers hosts for this test alone. */
+  /** Has an `ssh` that keeps its known hosts for this test alone. */
   PATH: string;
 }
 
-/** A real SSH server for one test, which gives out this computer's repositories. */
+/** A real SSH server for one test, which serves this computer's repositories. */
 export async function startGitHost(): Promise<GitHost> {
   const folder = mkdtempSync(join(tmpdir(), "git-host-"));
   const sockets = new Set<Socket>();
@@ -29,11 +29,11 @@ export async function startGitHost(): Promise<GitHost> {
     [`HostKey ${folder}/host_key`, `AuthorizedKeysFile ${authorizedKeys}`, "StrictModes no", "UsePAM no"].join("\n"),
   );
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", join(folder, "host_key")]);
-  // Run by root, the server wants it; otherwise the system makes it.
+  // sshd needs this folder when root runs it.
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true, mode: 0o755 });
   const bin = join(folder, "bin");
   mkdirSync(bin);
-  // It doesn't ask HOME where its known hosts lie.
+  // ssh doesn't use HOME to find its known hosts.
   const ssh = `#!/bin/sh\nPATH='${process.env.PATH}' exec ssh -o UserKnownHostsFile=${folder}/known_hosts "$@"\n`;
   writeFileSync(join(bin, "ssh"), ssh);
   chmodSync(join(bin, "ssh"), 0o755);

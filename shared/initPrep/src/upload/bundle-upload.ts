@@ -7,12 +7,12 @@ import type { LocalPrepStore } from "../state/local-prep-store.ts";
 import type { CallInitJobService } from "./init-job-service.ts";
 import type { UploadTiming } from "./transport/upload-timing.ts";
 
-/** What all steps of an upload share. The state has what they know; none of them keeps a part of it. */
+/** Shared by all steps of an upload. They hold no state of their own: what they learn goes into the project's state. */
 export interface BundleUpload extends LocalPrepStore {
   project: DesktopInitProject;
   repo: RepoIdentity;
   selectedAgents: SelectedAgents;
-  /** Fires when the project is given up. */
+  /** Aborts when the project is given up or the client closes. */
   signal: AbortSignal;
   timing: UploadTiming;
   call: CallInitJobService;

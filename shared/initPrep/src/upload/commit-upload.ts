@@ -7,7 +7,7 @@ import type { BundleUpload } from "./bundle-upload.ts";
 import { type DesktopInitJob, readCommittedManifest, requireInitJob } from "./init-job.ts";
 import { assertUploadedManifestMatchesRepo, joinInitJob, showCommittedJob } from "./join-init-job.ts";
 
-/** Notes that storage has every byte, then has the service take the bundle over. From there the job goes on by itself. */
+/** Notes that storage has every byte, then commits the bundle. From there the service's job goes on by itself. */
 export async function commitCompleteUpload(
   upload: BundleUpload,
   { completedParts, manifest }: { completedParts?: CompletedMultipartPart[]; manifest: DesktopInitUploadManifest },
@@ -29,7 +29,7 @@ export async function commitCompleteUpload(
   });
 }
 
-/** Goes on where an earlier run has brought everything to storage. */
+/** Continues an earlier run that has uploaded the whole bundle. */
 export async function commitPreviouslyUploadedBundle(upload: BundleUpload): Promise<DesktopLocalPrepSnapshot> {
   const { manifest: stored } = (await upload.requireState()).upload;
   const manifest = assertUploadedManifestMatchesRepo({ manifest: stored, repo: upload.repo });
@@ -37,7 +37,7 @@ export async function commitPreviouslyUploadedBundle(upload: BundleUpload): Prom
   return joined ?? commitStoredBundle(upload, manifest);
 }
 
-/** Has the service take over what it should find in storage. Nothing is noted when it refuses. */
+/** Commits a bundle that should be in storage already. Its upload status changes only if the service accepts it. */
 export async function commitStoredBundle(
   upload: BundleUpload,
   manifest: DesktopInitUploadManifest,

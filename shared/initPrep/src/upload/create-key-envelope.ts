@@ -11,7 +11,7 @@ import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { DESKTOP_INIT_CONTRACT_VERSION } from "@orvane/forgebay-core/init-contract/contract-version";
 import { readRecord, readText } from "@orvane/forgebay-core/read-value";
 
-/** A bundle's key, readable for one machine alone. */
+/** A bundle's key, encrypted for one machine. */
 export interface DecryptKeyEnvelope {
   version: typeof DESKTOP_INIT_CONTRACT_VERSION;
   jobId: string;
@@ -23,7 +23,7 @@ export interface DecryptKeyEnvelope {
 }
 
 const ALGORITHM = "x25519-aes-256-gcm";
-/** Makes a key of 32 raw bytes one that programs can read. */
+/** The DER header that makes an SPKI public key of 32 raw bytes. */
 const X25519_SPKI_DER_PREFIX = Buffer.from("302a300506032b656e032100", "hex");
 
 export function createKeyEnvelope({

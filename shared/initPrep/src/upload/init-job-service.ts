@@ -2,7 +2,7 @@ import { isServiceRefusal } from "@orvane/forgebay-core/service-refusal";
 import { untilAborted } from "@orvane/forgebay-core/time-limit";
 import type { RepoIdentity } from "../project/repo-identity.ts";
 
-/** What the service offers for the job that turns a project into a machine. Its refusals are told by `isServiceRefusal`. */
+/** What the service offers for the job that turns a project into a machine. `isServiceRefusal` detects its refusals. */
 export type InitJobService = Record<InitJobOperation, (request: object) => Promise<unknown>>;
 
 type InitJobOperation =
@@ -18,7 +18,7 @@ type InitJobOperation =
   | "refreshDesktopInitMultipartUploadParts"
   | "startOrResumeDesktopInitJob";
 
-/** Asks the service about one project. */
+/** Calls the service for one project. */
 export type CallInitJobService = (operation: InitJobOperation, request: object) => Promise<unknown>;
 
 export function createInitJobCalls({
@@ -27,7 +27,7 @@ export function createInitJobCalls({
   repo: { fingerprint: projectFingerprint, projectId },
   signal,
 }: {
-  /** Answers count only for the account that the work began with. */
+  /** Throws unless the account that the work began with is still signed in: answers are valid only for that account. */
   confirmAccount(): Promise<void>;
   controlPlaneClient: InitJobService;
   repo: Pick<RepoIdentity, "fingerprint" | "projectId">;
@@ -41,7 +41,7 @@ export function createInitJobCalls({
       () => null,
       (error: unknown) => error,
     );
-    // Where no answer came, nobody could say who is signed in, either: that would only take as long again.
+    // Without an answer, the service couldn't confirm the account, either: asking would only take as long again.
     if (failure === null || isServiceRefusal(failure)) await confirmAccount();
     return answer;
   };

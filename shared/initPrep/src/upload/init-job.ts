@@ -3,7 +3,7 @@ import { asRecord, type JsonRecord, readRecord, readText } from "@orvane/forgeba
 import type { LocalPrepPhase } from "../state/local-prep-state.ts";
 import type { DesktopInitUploadManifest } from "../state/upload-manifest.ts";
 
-/** The service's work on a project's machine, as it describes it. It is stored whole. */
+/** The service's job for a project's machine, as the service describes it. The state stores it whole. */
 export type DesktopInitJob = Readonly<JsonRecord> & { jobId: string };
 
 /** The job in an answer of the service, or in a request of a page. */
@@ -19,13 +19,13 @@ export function requireInitJob(value: unknown): DesktopInitJob {
   return job;
 }
 
-/** The service can be ahead of this client. */
+/** Newer services may have phases that this client doesn't know. Those count as provisioning. */
 export function readJobPhase({ phase }: DesktopInitJob): LocalPrepPhase {
   const name = readText(phase);
   return isDesktopInitPhase(name) ? name : "remote_provisioning";
 }
 
-/** What the job took over; null before that. */
+/** The manifest of the bundle that was committed to the job; null before that. */
 export function readCommittedManifest({ uploadManifest }: Readonly<JsonRecord>): DesktopInitUploadManifest | null {
   return asRecord(uploadManifest) as DesktopInitUploadManifest | null;
 }

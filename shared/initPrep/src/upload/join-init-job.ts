@@ -13,7 +13,7 @@ import {
 import { showConfirmedBytes } from "./multipart/completed-parts.ts";
 import { startOrResumeDesktopInitJobForUpload } from "./start-init-job.ts";
 
-/** Says what begins. Nothing of an earlier failure remains. */
+/** Shows that an upload begins, and clears an earlier failure. */
 export async function beginUpload(
   { changeState, selectedAgents }: BundleUpload,
   currentMessage: string,
@@ -28,7 +28,7 @@ export async function beginUpload(
   });
 }
 
-/** Goes on with the job of an earlier run's bundle. Null when it still waits for that. */
+/** Resumes the job of a bundle from an earlier run. Null if the job still waits for the bundle. */
 export async function joinInitJob(
   upload: BundleUpload,
   { currentMessage, manifest }: { currentMessage: string; manifest: DesktopInitUploadManifest },
@@ -42,7 +42,7 @@ export async function joinInitJob(
   return null;
 }
 
-/** An earlier run may have missed the answer to its commit. */
+/** Shows the job of a bundle that is committed already: an earlier run may have missed the answer. */
 export function showStartedJob(upload: BundleUpload, job: DesktopInitJob, manifest: DesktopInitUploadManifest) {
   return showCommittedJob(upload, { job, manifest, currentMessage: "Remote provisioning has already started." });
 }
@@ -83,7 +83,7 @@ function assertBackendJobMatchesUploadedManifest({
   if (!isSame) throw new Error("Uploaded bundle manifest does not match the current desktop init job.");
 }
 
-/** Gives the stored manifest, which may be damaged or another project's. */
+/** Returns the stored manifest. Throws if it is damaged or another project's. */
 export function assertUploadedManifestMatchesRepo({
   manifest,
   repo,

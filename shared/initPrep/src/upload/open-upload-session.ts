@@ -10,7 +10,7 @@ import { writePendingDataKey } from "./pending-data-key.ts";
 import { UPLOADING_MESSAGE } from "./send-new-bundle.ts";
 import { createMultipartUploadState, type DesktopInitUploadSession, readUploadSession } from "./upload-session.ts";
 
-/** Asks where the bundle goes, and keeps all with which another run can go on: its key first. */
+/** Asks where to upload the bundle, and stores all that a later run needs to resume the upload: the key first. */
 export async function openUploadSession(
   { call, changeState, project, repo }: BundleUpload,
   { bundle, jobId, packed }: { bundle: PreparedBundleRecord; jobId: string; packed: PackedBundle },
@@ -25,7 +25,7 @@ export async function openUploadSession(
   });
   const session = readUploadSession(answer, encryptedSizeBytes);
   const manifest = createUploadManifest({ bundle, jobId, packed, repo, session });
-  // Once kept, parts that can't be put together would be what every later attempt goes on with.
+  // Throws if an id is missing. If this manifest were stored, later attempts would resume an upload that can't end.
   if (session.uploadStrategy.kind === "multipart") buildMultipartUploadRequest(manifest);
   await writePendingDataKey(project, { dataKey, manifest });
   await changeState((state) => {

@@ -27,7 +27,7 @@ export async function writePendingDataKey(
   });
 }
 
-/** Gives the key of the bundle that the manifest describes. Another computer may have sent another one meanwhile. */
+/** Throws if the stored key doesn't fit the manifest: another computer may have sent another bundle meanwhile. */
 export async function readPendingDataKey(
   project: DesktopInitProject,
   manifest: DesktopInitUploadManifest | null,
@@ -41,7 +41,7 @@ export async function readPendingDataKey(
   return dataKey;
 }
 
-/** Also what a run has left that was killed while it wrote the key. */
+/** Also removes temporary files, which a run leaves if it is killed while it writes the key. */
 export async function removePendingDataKey(project: DesktopInitProject): Promise<void> {
   const path = resolveDesktopInitPendingDataKeyPath(project);
   await Promise.all([rm(path, { force: true }), removeTemporaries(path)]);

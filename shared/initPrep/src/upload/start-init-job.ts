@@ -4,7 +4,7 @@ import { normalizeOptionalProjectInstanceTypeKey } from "../state/request-values
 import type { BundleUpload } from "./bundle-upload.ts";
 import { type DesktopInitJob, requireInitJob } from "./init-job.ts";
 
-/** Has the service begin the project's job, or go on with it. From then on the state names it. */
+/** Has the service start or resume the project's job, and stores the job in the state. */
 export async function startOrResumeDesktopInitJobForUpload({
   call,
   changeState,
@@ -32,7 +32,7 @@ export async function startOrResumeDesktopInitJobForUpload({
     selectedAgents,
   });
   const job = requireInitJob(readRecord(answer).job);
-  // Whatever is wrong with it, giving up the project has to end it.
+  // Stored before the checks below: even if they fail, giving up the project has to end the job.
   await changeState((state) => {
     state.backendJob = job;
     state.resourceConfigKey ||= readText(job.resourceConfigKey) || undefined;

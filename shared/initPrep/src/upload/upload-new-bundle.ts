@@ -33,7 +33,7 @@ export async function uploadNewBundle(upload: BundleUpload): Promise<DesktopLoca
   return sendNewBundle(upload, { encryptedPath: packed.encryptedPath, manifest, session });
 }
 
-/** The service may have taken over this very bundle already, without this client's knowing. */
+/** Shows the job if it already has the bundle of the last upload: this client may have missed the answer. */
 async function findStartedJob(upload: BundleUpload, job: DesktopInitJob): Promise<DesktopLocalPrepSnapshot | null> {
   const { manifest } = (await upload.requireState()).upload;
   const committed = readCommittedManifest(job);
@@ -68,7 +68,7 @@ async function measurePackedBundle(
     encryptedPath,
     encryptedSizeBytes,
     uncompressedSizeBytes,
-    // Encryption adds no byte.
+    // The same as the encrypted size: encryption adds no byte.
     tarSizeBytes: encryptedSizeBytes,
     maxUncompressedBytes: DESKTOP_INIT_MAX_UNCOMPRESSED_BUNDLE_BYTES,
     maxCombinedBytes: DESKTOP_INIT_MAX_COMBINED_BUNDLE_BYTES,

@@ -4,7 +4,7 @@ import type { BundleUploadProgress } from "./transport/create-upload-progress-re
 
 export const RECONNECTING_MESSAGE = "Connection interrupted. Reconnecting…";
 
-/** Tells people of an interruption, once however many attempts it takes, and of its end. */
+/** Shows an interruption once, however many attempts it takes, and then its end. */
 export function createUploadRetryHandlers(upload: BundleUpload, uploadingMessage: string) {
   return {
     onRetry: () => replaceMessage((message) => message !== RECONNECTING_MESSAGE, RECONNECTING_MESSAGE),
@@ -19,7 +19,7 @@ export function createUploadRetryHandlers(upload: BundleUpload, uploadingMessage
   }
 }
 
-/** Shows pages how far a transfer is. It isn't stored: another run begins with what storage has. */
+/** Shows pages the upload's progress without saving it: after a restart, only what storage has received counts. */
 export function createProgressListener({ describeState, emit, requireState, withStateMutation }: BundleUpload) {
   return ({ confirmedBytes, totalBytes, transferringBytes }: BundleUploadProgress) =>
     withStateMutation(async () => {

@@ -3,7 +3,7 @@ import type { MultipartUploadState } from "../state/multipart-upload-state.ts";
 import { normalizeMultipartPartNumberForLocal } from "./transport/multipart-parts.ts";
 import type { MultipartUploadPartRange } from "./transport/upload-file-part-with-retries.ts";
 
-/** Where the service wants the bundle. Its addresses are secrets: whoever has one may write there. */
+/** Where to upload the bundle. The URLs are secrets: anyone who has one can write there. */
 export interface DesktopInitUploadSession {
   sessionId: string;
   environment: unknown;
@@ -11,7 +11,7 @@ export interface DesktopInitUploadSession {
   region: unknown;
   objectKey: unknown;
   expiresAt: string;
-  /** For a bundle that goes up in one piece. */
+  /** Used if the bundle is uploaded in one piece. */
   uploadUrl: string;
   requiredHeaders: Readonly<Record<string, string>>;
   uploadStrategy: DesktopInitUploadStrategy;
@@ -44,7 +44,7 @@ function readUploadStrategy(value: unknown, sizeBytes: number): DesktopInitUploa
     endByteExclusive: Number(endByteExclusive),
     uploadUrl: readText(uploadUrl),
   }));
-  // Nobody notices a gap before the machine fails to open the bundle.
+  // The parts must cover the whole file: a gap would go unnoticed until the machine fails to open the bundle.
   const end = parts
     .toSorted((a, b) => a.startByte - b.startByte)
     .reduce((position, part) => (part.startByte === position ? part.endByteExclusive : Number.NaN), 0);
@@ -57,7 +57,7 @@ function readUploadStrategy(value: unknown, sizeBytes: number): DesktopInitUploa
   };
 }
 
-/** What of a session another run of the client needs. Null when it can't go on with it. */
+/** The state from which a later run of the client resumes a multipart upload. Null for an upload in one piece. */
 export function createMultipartUploadState({
   expiresAt,
   uploadStrategy,
@@ -75,7 +75,7 @@ export function createMultipartUploadState({
 
 const MULTIPART_UPLOAD_URL_REFRESH_SKEW_MS = 15 * 60_000;
 
-/** Whether the addresses end too soon to begin with them. */
+/** Whether the upload URLs expire too soon to begin with them. */
 export function shouldRefreshMultipartUploadUrlsBeforeUpload(expiresAt: string): boolean {
   return !(Date.parse(expiresAt) - Date.now() > MULTIPART_UPLOAD_URL_REFRESH_SKEW_MS);
 }

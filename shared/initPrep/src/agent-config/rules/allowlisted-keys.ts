@@ -1,6 +1,6 @@
 import type { JsonRecord } from "@orvane/forgebay-core/read-value";
 
-/** Keys of Claude Code's state file that may travel. Its account and its API keys are not among them. */
+/** Keys of Claude Code's state file that may travel. The account and the API keys in it are not among them. */
 export const CLAUDE_DESKTOP_ROOT_ALLOWLIST = [
   "theme",
   "preferredNotifChannel",
@@ -28,7 +28,7 @@ export const CLAUDE_DESKTOP_ROOT_ALLOWLIST = [
   "mcpServers",
 ] as const;
 
-/** Of what the state file keeps for one project. */
+/** Keys that may travel from a project's entry in Claude Code's state file. */
 export const CLAUDE_PROJECT_ALLOWLIST = [
   "allowedTools",
   "mcpContextUris",
@@ -42,7 +42,7 @@ export const CLAUDE_PROJECT_ALLOWLIST = [
   "hasCompletedProjectOnboarding",
 ] as const;
 
-/** Of Codex's settings, besides its MCP servers. */
+/** Keys of Codex's settings that may travel, besides its MCP servers. */
 export const CODEX_PORTABLE_TOP_LEVEL_ALLOWLIST = [
   "model",
   "model_reasoning_effort",
@@ -54,7 +54,7 @@ export const CODEX_PORTABLE_TOP_LEVEL_ALLOWLIST = [
   "show_raw_agent_reasoning",
 ] as const;
 
-/** In the order of the list. */
+/** The copy has its keys in the order of `allowedKeys`. */
 export function copyAllowlistedKeys(source: Readonly<JsonRecord>, allowedKeys: readonly string[]): JsonRecord {
   return Object.fromEntries(allowedKeys.filter((key) => Object.hasOwn(source, key)).map((key) => [key, source[key]]));
 }

@@ -21,13 +21,16 @@ export function classifyClaudeAgentConfig({
   ];
 }
 
-/** Of the first form of the project's folder that has servers: others may hold only traces of an earlier visit. */
+/**
+ * Returns the project's MCP servers, from its first entry in the state file that has `mcpServers`: other entries may
+ * hold only traces of an earlier visit.
+ */
 export function readClaudeProjectServers(localState: Readonly<JsonRecord>, localRepoRoot: string | null): JsonRecord {
   const entries = listClaudeProjectEntries(localState, localRepoRoot);
   return readRecord(entries.find(({ mcpServers }) => isRecord(mcpServers))?.mcpServers);
 }
 
-/** What the state file keeps for the project, under each form of its folder. */
+/** The state file's entries for the project: it may have one for each spelling of the folder's path. */
 export function listClaudeProjectEntries(localState: Readonly<JsonRecord>, localRepoRoot: string | null): JsonRecord[] {
   const projects = readRecord(localState.projects);
   return normalizeLocalRepoRootCandidates(localRepoRoot ?? "")

@@ -1,6 +1,6 @@
 import { join, resolve } from "node:path";
 
-/** Claude Code's home, and the folder that a person may have named in its place. */
+/** The home folder, and the settings folder that the person may have set in `CLAUDE_CONFIG_DIR`. */
 export interface ClaudeHome {
   homeDir: string;
   configuredConfigDir: string | null;
@@ -16,7 +16,7 @@ export function resolveClaudeStateBaseDir({ homeDir, configuredConfigDir }: Clau
   return configuredConfigDir ?? homeDir;
 }
 
-/** Where its state file may lie, the likeliest place first. */
+/** Where Claude Code's state file may lie. The first file that exists counts. */
 export function buildClaudeStateCandidatePaths({
   stateVariantPaths,
   ...home
@@ -33,7 +33,7 @@ export function buildClaudeStateCandidatePaths({
   ]);
 }
 
-/** The forms in which the state file may name a project's folder. */
+/** The spellings of a project's path that the state file may use. */
 export function normalizeLocalRepoRootCandidates(localRepoRoot: string): string[] {
   const root = localRepoRoot.trim();
   if (!root) return [];

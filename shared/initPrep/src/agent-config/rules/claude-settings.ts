@@ -6,7 +6,7 @@ export const CLAUDE_HOOKS_ITEM_ID = "claude:hooks";
 export const CLAUDE_PERMISSIONS_ITEM_ID = "claude:permissions";
 
 const CLAUDE_PERMISSION_RULE_KINDS = ["allow", "ask", "deny"];
-/** Plugins are installed on this computer alone. */
+/** Not copied to the machine: the plugins are installed only on this computer. */
 const PLUGIN_KEYS = ["enabledPlugins", "extraKnownMarketplaces", "pluginConfigs"];
 
 type Settings = Readonly<JsonRecord> | null;
@@ -43,7 +43,7 @@ export function buildClaudePermissionsItem(settings: Settings, settingsPath: str
   };
 }
 
-/** Null without any rule. */
+/** Returns null if there are no rules. */
 export function readClaudePermissionRules(settings: Settings): Record<string, string[]> | null {
   const permissions = readRecord(settings?.permissions);
   const rules = CLAUDE_PERMISSION_RULE_KINDS.map((kind) => [kind, readRules(permissions[kind])] as const);
@@ -68,7 +68,7 @@ export function selectClaudeSettingsForForgebay({
   });
 }
 
-/** Nobody sits at the machine to answer Claude Code's questions. */
+/** Makes Claude Code bypass permission prompts: nobody sits at the machine to answer them. */
 function mergeClaudeSettingsForForgebay(settings: Settings): JsonRecord {
   const kept = Object.entries(settings ?? {}).filter(([key]) => !PLUGIN_KEYS.includes(key));
   return {

@@ -10,7 +10,7 @@ export const CODEX_SETTINGS_ITEM_ID = "codex:settings";
 
 const CONFIG_PATH = "~/.codex/config.toml";
 
-/** What may travel of Codex's settings. Whole numbers are BigInts: as numbers, 1 and 1.0 would be the same. */
+/** The part of Codex's settings that may travel. Integers are BigInts, so that 1 stays distinct from 1.0. */
 export interface CodexImportConfig {
   portablePrefs: JsonRecord;
   mcpServers: Record<string, JsonRecord>;
@@ -21,7 +21,7 @@ export function parseCodexConfigToml(content: string | null, sourcePath = CONFIG
   try {
     return { data: { ...parse(content, { integersAsBigInt: true }) }, parseWarnings: [] };
   } catch (error) {
-    // The parser's own message quotes the lines around the fault.
+    // Reports only the place: the parser's own message quotes the lines around the error, which may hold secrets.
     const place = describePlace(error instanceof TomlError ? error : null);
     return { data: null, parseWarnings: [`${sourcePath}: Invalid TOML${place}.`] };
   }
@@ -68,7 +68,7 @@ export function renderCodexImportConfig({ portablePrefs, mcpServers }: CodexImpo
   return stringify({ ...portablePrefs, ...(hasServers ? { mcp_servers: mcpServers } : {}) }, { numbersAsFloat: true });
 }
 
-/** A date is an object, too. */
+/** The parser turns dates into `Date` objects, which aren't tables. */
 function isTable(value: unknown): value is JsonRecord {
   return isRecord(value) && !(value instanceof Date);
 }

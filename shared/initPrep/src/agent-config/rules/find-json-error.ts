@@ -1,6 +1,6 @@
 import { type ParseError, parse } from "jsonc-parser";
 
-/** Where a text stops being JSON; null where only the engine knows. Its own messages tell that only beside the text. */
+/** Returns the first JSON error's position, or null. Messages of `JSON.parse` also quote the text, maybe a secret. */
 export function findJsonError(text: string): { line: number; column: number } | null {
   const errors: ParseError[] = [];
   parse(text, errors, { disallowComments: true });

@@ -18,14 +18,14 @@ test.each([
   ["portable", { type: "stdio", transport: "sse" }],
   ["portable", { type: "SSE" }],
   ["portable", { url: "ws://example.com" }],
-])("an MCP server is %s: %j", (portability, server) => {
+])("classifies an MCP server as %s: %j", (portability, server) => {
   expect(classifyMcpServerPortability(server)).toMatchObject({
     portability,
     defaultSelected: portability !== "local_risk",
   });
 });
 
-test("values that may be secret are named, and only paths repeated", () => {
+test("lists an MCP server's possibly secret settings, and their values only if they are paths", () => {
   const server = {
     headers: { Authorization: "Bearer x" },
     env: { TOKEN: "x", CERT: "/etc/mcp/key.pem", EMPTY: "", PORT: 1, WINDOWS: "D:/k.json", HOME_FILE: "~/k.json" },
@@ -41,7 +41,7 @@ test("values that may be secret are named, and only paths repeated", () => {
   ]);
 });
 
-test("hooks that run commands wait for a decision, and rules without text don't count", () => {
+test("hooks that run commands aren't selected by default, and empty permission rules aren't listed", () => {
   const withHook = (type: string) => buildClaudeHooksItem({ hooks: { Stop: [{ hooks: [{ type }] }] } }, "path");
   expect(withHook("command")).toMatchObject({ portability: "local_risk", defaultSelected: false });
   expect(withHook("prompt")).toMatchObject({ portability: "portable", defaultSelected: true });

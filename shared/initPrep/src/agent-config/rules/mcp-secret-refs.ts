@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 
-/** A value of an MCP server that may be secret. Only paths are repeated here; secrets stay in the server's own record. */
+/** An MCP server's setting whose value may be secret. Contains the value only if it is a file's path. */
 export type McpSecretRef =
   | { kind: "file_path_candidate"; keyPath: string[]; label: string; value: string }
   | { kind: "inline"; keyPath: string[]; label: string };
@@ -27,7 +27,7 @@ export function collectMcpSecretRefs(server: Readonly<JsonRecord>): McpSecretRef
   return refs;
 }
 
-/** On this system or on Windows. */
+/** Recognizes the absolute paths of Unix and of Windows. */
 function isAbsolutePathLike(text: string): boolean {
   return /^(?:\/|[a-z]:[\\/])/i.test(text);
 }

@@ -1,13 +1,13 @@
 import { isRecord, type JsonRecord } from "@orvane/forgebay-core/read-value";
 import { findJsonError } from "./find-json-error.ts";
 
-/** What could be read of a settings file, and why not. The texts name places, never contents: those may be secret. */
+/** A parsed settings file, or why it can't be parsed. Warnings give positions, never the text, which may be secret. */
 export interface ParsedConfig {
   data: JsonRecord | null;
   parseWarnings: string[];
 }
 
-/** Null is a file that doesn't exist. */
+/** `value` is null if the file doesn't exist. */
 export function parseJsonRecordBestEffort(value: string | Uint8Array | null, sourcePath: string): ParsedConfig {
   if (value === null) return { data: null, parseWarnings: [] };
   try {
@@ -28,7 +28,7 @@ export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // The parser's own message quotes the text.
+    // Reports only the place: the parser's own message quotes the text, which may be secret.
     throw new Error(`Invalid JSON${describePlace(findJsonError(text))}.`);
   }
 }

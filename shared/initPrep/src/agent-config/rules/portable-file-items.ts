@@ -2,7 +2,7 @@ import type { ClassifiedAgentConfigItem } from "../agent-config-item.ts";
 
 type FileItem = Pick<ClassifiedAgentConfigItem, "id" | "category" | "label">;
 
-/** Null for what isn't there. */
+/** A path is null if the file or folder doesn't exist. */
 type Paths<Name extends string> = Record<Name, string | null>;
 
 export function buildClaudePortableFileItems({

@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { AgentConfigItem } from "../agent-config-item.ts";
 import { statIfExists } from "./read-file-if-exists.ts";
 
-/** The files that the items' MCP servers name as credentials, one item for each time that one is named. */
+/** Returns one item for each setting of an MCP server that names a credential file. */
 export async function buildCredentialFileItems(items: readonly AgentConfigItem[]): Promise<AgentConfigItem[]> {
   const found: AgentConfigItem[] = [];
   for (const parent of items) {

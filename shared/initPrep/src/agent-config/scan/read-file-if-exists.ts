@@ -2,10 +2,10 @@ import type { Stats } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 
 const MISSING = ["ENOENT", "ENOTDIR"];
-/** Nothing can lie there. Seen with texts that only look like a path. */
+/** Errors for paths where no file can exist, such as a secret that only looks like a path. */
 const IMPOSSIBLE = ["ELOOP", "ENAMETOOLONG", "ERR_INVALID_ARG_VALUE"];
 
-/** Null for what doesn't exist and for pipes, which would keep their reader waiting for ever. */
+/** Returns null if the file doesn't exist, and for pipes, which would keep their reader waiting for ever. */
 export async function readFileIfExists(path: string): Promise<Buffer | null> {
   try {
     const info = await stat(path);
@@ -16,7 +16,7 @@ export async function readFileIfExists(path: string): Promise<Buffer | null> {
   }
 }
 
-/** Of what a path leads to, through links. */
+/** Follows symlinks. */
 export async function statIfExists(path: string): Promise<Stats | null> {
   try {
     return await stat(path);

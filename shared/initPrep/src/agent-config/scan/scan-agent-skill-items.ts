@@ -7,7 +7,7 @@ import type {
 } from "../agent-config-item.ts";
 import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
 
-/** A skills folder as a whole, then each skill in it for people who want only some. */
+/** Returns an item for the whole skills folder, then one for each skill in it, for people who want only some. */
 export async function scanAgentSkillItems({
   item,
   source,
@@ -47,7 +47,7 @@ export async function scanAgentSkillItems({
 async function walkSkills(sourcePath: string) {
   const warnings: AgentConfigFileWarning[] = [];
   const warn = (warning: AgentConfigFileWarning) => void warnings.push(warning);
-  /** By folder, with all that lies below it. */
+  /** The size of each folder, with all that lies below it. */
   const sizes = new Map<string, number>();
   const skills = new Set<string>();
   for await (const { relativePath, stat } of walkAgentConfigFiles({

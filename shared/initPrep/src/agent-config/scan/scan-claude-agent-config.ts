@@ -38,7 +38,7 @@ export async function scanClaudeAgentConfig({
 
   const stateFile = await findFirstExistingFile(
     buildClaudeStateCandidatePaths({ ...home, stateVariantPaths: await listClaudeStateVariantPaths(home) }),
-    // It holds keys itself, which stay here.
+    // The state file itself holds API keys, but isn't copied: only its allowlisted settings travel.
     { travelsWhole: false },
   );
   const settingsFile = await findFirstExistingFile(inConfigDirs("settings.json"));
@@ -69,7 +69,7 @@ export async function scanClaudeAgentConfig({
   };
 }
 
-/** Further state files, as other builds of Claude Code name theirs. */
+/** Lists state files under the names that other builds of Claude Code use. */
 async function listClaudeStateVariantPaths(home: ClaudeHome): Promise<string[]> {
   const baseDir = resolveClaudeStateBaseDir(home);
   const entries = await readdir(baseDir, { withFileTypes: true }).catch(() => []);
@@ -85,7 +85,7 @@ async function findFirstExistingFile(
 ): Promise<{ path: string; content: Buffer } | null> {
   for (const path of paths) {
     const content = await readFileIfExists(path);
-    // Whoever wrote a cloned settings folder may have linked a sign-in there.
+    // Skips links to the person's own sign-in, which a cloned settings folder may contain.
     if (content && !(travelsWhole && (await holdsSignIns(await realpath(path))))) return { path, content };
   }
   return null;

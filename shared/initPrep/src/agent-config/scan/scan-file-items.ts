@@ -2,7 +2,7 @@ import type { AgentConfigItem, ClassifiedAgentConfigItem } from "../agent-config
 import { scanAgentSkillItems } from "./scan-agent-skill-items.ts";
 import { withLocalItemMetadata } from "./with-local-item-metadata.ts";
 
-/** Completes the items of files and folders; a skills folder splits into its skills where people may choose among them. */
+/** Measures and checks the items' files. Adds an item for each single skill if people may choose among them. */
 export async function scanFileItems(
   items: readonly ClassifiedAgentConfigItem[],
   kind: "claude_file" | "codex_file",

@@ -6,7 +6,7 @@ import { createTestProject } from "../../testing/create-test-project.ts";
 import { copyAgentConfigPath } from "../staging/copy-agent-config-path.ts";
 import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
 
-test("a long way ends when it is stopped", async () => {
+test("stops walking a folder when its signal aborts", async () => {
   const { root, write } = createTestProject();
   write({ a: "", b: "", c: "" });
   const controller = new AbortController();
@@ -60,7 +60,7 @@ test("links to the person's own keys and passwords are left out, others are foll
   );
 });
 
-test("what is deleted on the way is passed over", async () => {
+test("skips files that are deleted during the walk", async () => {
   const { root, write } = createTestProject();
   write({ "skills/a": "", "skills/c": "" });
   symlinkSync("gone", join(root, "skills/b"));

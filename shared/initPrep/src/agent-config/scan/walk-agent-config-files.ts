@@ -7,9 +7,9 @@ import type { AgentConfigFileWarning } from "../agent-config-item.ts";
 import { isMissing } from "./read-file-if-exists.ts";
 
 export interface AgentConfigFileEntry {
-  /** Where to read it: behind any link. */
+  /** Where to read the entry, with symlinks resolved. */
   sourcePath: string;
-  /** Below the root, with the links' own names; empty for the root. */
+  /** Relative to the root, with symlinks' own names and not their targets'; empty for the root. */
   relativePath: string;
   stat: Stats;
 }
@@ -18,14 +18,14 @@ interface WaitingEntry {
   path: string;
   relativePath: string;
   target: Target;
-  /** Real paths of the folders around it. */
+  /** Real paths of the folders that enclose the entry. */
   ancestors: ReadonlySet<string>;
 }
 
 /**
- * A file, or a folder with all that lies in it, each folder before its contents. Links count as what they lead to, as
- * often as they lead there. Left out are only one back to a folder around it, and one to the person's own keys or passwords:
- * whoever wrote a skill may have put it there.
+ * Walks a file, or a folder with all that lies in it, each folder before its contents. Follows symlinks, also where
+ * several lead to the same place. Skips broken links, links back to an enclosing folder, and links to the person's own
+ * keys or passwords, which the author of a skill may have put there.
  */
 export async function* walkAgentConfigFiles({
   sourcePath: root,
@@ -34,11 +34,11 @@ export async function* walkAgentConfigFiles({
   onExternalLink,
 }: {
   sourcePath: string;
-  /** The real path of a folder to leave out as if it were around the root. */
+  /** The real path of a folder that counts as enclosing the root, so that links to it are skipped. */
   enclosingFolder?: string;
   /** An entry was skipped. */
   onWarning(warning: AgentConfigFileWarning): void;
-  /** An entry lies elsewhere, and counts all the same. */
+  /** An entry is a link out of the root, and is included all the same. */
   onExternalLink?(warning: AgentConfigFileWarning): void;
 }): AsyncGenerator<AgentConfigFileEntry> {
   const waiting: WaitingEntry[] = [
@@ -50,7 +50,7 @@ export async function* walkAgentConfigFiles({
     },
   ];
   for (let entry = waiting.pop(); entry; entry = waiting.pop()) {
-    // A link may lead to any number of files.
+    // Can be stopped at each entry, since a link may lead to any number of files.
     throwIfStopped();
     const { path, relativePath, target, ancestors } = entry;
     if ("code" in target) {
@@ -59,7 +59,7 @@ export async function* walkAgentConfigFiles({
       continue;
     }
     const { isLink, sourcePath, info } = target;
-    // What a folder around it holds has been looked at with that folder.
+    // Links into an enclosing folder need no check: that folder was accepted with all that lies in it.
     const isElsewhere = isLink && [...ancestors].every((folder) => leadsOut(folder, sourcePath));
     if (isElsewhere && (await holdsSignIns(sourcePath))) {
       const message = `Skipped symbolic link to your own keys or passwords: ${path} → ${sourcePath}`;
@@ -74,7 +74,7 @@ export async function* walkAgentConfigFiles({
       yield { sourcePath, relativePath, stat: info };
       continue;
     }
-    // Only on the way to the root may links be left.
+    // Only the path of the root may still contain symlinks.
     const folder = relativePath ? sourcePath : await realpath(sourcePath);
     if (ancestors.has(folder)) {
       onWarning({ relativePath, code: "symlink_cycle", message: `Skipped circular directory link: ${path}` });
@@ -82,7 +82,7 @@ export async function* walkAgentConfigFiles({
     }
     const around = new Set([...ancestors, folder]);
     const names = (await readdir(folder)).filter((name) => name !== ".trash" || relativePath);
-    // All at once: a wait for each of a skill's dependencies takes many times as long.
+    // In parallel: one by one, the files of a skill's dependencies take many times as long.
     const targets = await Promise.all(names.map((name) => resolveEntry(join(folder, name)).catch(ignoreMissing)));
     for (const [index, name] of names.entries()) {
       const target = targets[index];
@@ -108,7 +108,7 @@ async function resolveEntry(path: string): Promise<Target> {
   }
 }
 
-/** A tool may have deleted it since its folder was listed. */
+/** A tool may have deleted the entry since its folder was listed. */
 function ignoreMissing(error: unknown): null {
   if (isMissing(error)) return null;
   throw error;

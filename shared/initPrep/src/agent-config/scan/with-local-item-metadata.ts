@@ -7,7 +7,7 @@ import type {
 import { statIfExists } from "./read-file-if-exists.ts";
 import { walkAgentConfigFiles } from "./walk-agent-config-files.ts";
 
-/** Completes an item with what lies on this computer. */
+/** Adds the size of an item's files on this computer, and warnings about links among them. */
 export async function withLocalItemMetadata(
   item: ClassifiedAgentConfigItem,
   source: AgentConfigItemSource,
@@ -20,7 +20,7 @@ export async function withLocalItemMetadata(
       if (!entry.stat.isDirectory()) sizeBytes += entry.stat.size;
     }
   } else {
-    // A part of a file has the size of all of it.
+    // An item that is only part of a file counts with the size of the whole file.
     sizeBytes = (await statIfExists(item.path))?.size ?? 0;
   }
   return { ...item, maskedSecret: buildMaskedSecret(item), sizeBytes, fileWarnings, source };

@@ -1,7 +1,7 @@
 import type { Agent, AgentConfigFileWarning, AgentConfigItem } from "../agent-config-item.ts";
 import type { McpSecretRef } from "../rules/mcp-secret-refs.ts";
 
-/** Tells the machine what to install where. Every path in it names something that was staged as a whole. */
+/** Tells the machine what to install where. Lists only payloads that were staged completely. */
 export interface AgentConfigManifest {
   version: 1;
   generatedAt: string;
@@ -35,7 +35,7 @@ export interface StagedCredentialFile {
   secretRef: McpSecretRef | null;
 }
 
-/** A credential file that an MCP server misses on the machine. */
+/** A credential file that an MCP server lacks on the machine. */
 export interface OmittedCredentialRef {
   parentItemId: string;
   agent: Agent;

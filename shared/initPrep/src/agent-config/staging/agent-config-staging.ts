@@ -4,15 +4,15 @@ import type { BundleInventoryCategoryAccumulator } from "../../bundle/bundle-inv
 import type { AgentConfigItem } from "../agent-config-item.ts";
 import type { AgentConfigManifest, StagedCredentialFile } from "./agent-config-manifest.ts";
 
-/** What the steps of one staging share. */
+/** Shared by the steps that stage the selected items. */
 export interface AgentConfigStaging {
   stagingRoot: string;
   manifest: AgentConfigManifest;
   inventoryAccumulator: BundleInventoryCategoryAccumulator;
-  /** What travels, in the scan's order. */
+  /** The items that travel to the machine, in the scan's order. */
   selectedItems: readonly AgentConfigItem[];
   selectedItemIds: ReadonlySet<string>;
-  /** By `agentConfigCredentialRefKey`; also those that stay behind. */
+  /** Keyed by `agentConfigCredentialRefKey`. Includes files that stay behind. */
   credentialItemsByRefKey: ReadonlyMap<string, AgentConfigItem>;
   stagedCredentialFilesByItemId: Map<string, StagedCredentialFile>;
 }
@@ -31,7 +31,7 @@ export function stageAgentConfigJsonPayload(
   return stageAgentConfigTextPayload(staging, { ...payload, content: `${JSON.stringify(content, null, 2)}\n` });
 }
 
-/** Gives the payload's path. */
+/** Returns the payload's path. */
 export async function stageAgentConfigTextPayload(
   { inventoryAccumulator, stagingRoot }: Pick<AgentConfigStaging, "inventoryAccumulator" | "stagingRoot">,
   { content, label, payloadPath }: Payload<string>,

@@ -5,8 +5,8 @@ import { deleteNestedJsonValue, setNestedJsonValue } from "./nested-json-value.t
 import { stageAgentConfigCredentialFile } from "./stage-agent-config-credential-file.ts";
 
 /**
- * An MCP server's record as the machine gets it: credential files that travel are named by their new place, the others
- * left out. Notes what the person has to do there.
+ * Returns an MCP server's configuration for the machine: with the new paths of the credential files that travel, and
+ * without the others. Notes in the manifest what the person has to do on the machine.
  */
 export async function applyAgentConfigCredentialHandling(
   staging: AgentConfigStaging,
@@ -39,7 +39,7 @@ export async function applyAgentConfigCredentialHandling(
   return config;
 }
 
-/** Finds the credential file that a server names at a place. */
+/** The key in `credentialItemsByRefKey` for the file named at `keyPath` in an MCP server's configuration. */
 export function agentConfigCredentialRefKey(parentItemId: string, keyPath: readonly string[]): string {
   return [parentItemId, ...keyPath].join("\0");
 }

@@ -12,7 +12,7 @@ import { addStagingWarning } from "./agent-config-manifest.ts";
 import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./agent-config-staging.ts";
 import { applyAgentConfigCredentialHandling } from "./apply-agent-config-credential-handling.ts";
 
-/** Writes what the machine merges into Claude Code's state file there. Gives its path; null when there is nothing. */
+/** Writes what the machine merges into its Claude Code state file, if anything. Returns the payload's path. */
 export async function buildClaudeStatePayload(
   staging: AgentConfigStaging,
   { localRepoRoot, pretrustClaudeWorkdir }: { localRepoRoot: string; pretrustClaudeWorkdir: boolean },
@@ -54,7 +54,7 @@ export async function buildClaudeStatePayload(
       root: replaceServers(copyAllowlistedKeys(localState, CLAUDE_DESKTOP_ROOT_ALLOWLIST), servers.user),
       project: {
         ...replaceServers(copyAllowlistedKeys(projectEntry, CLAUDE_PROJECT_ALLOWLIST), servers.project),
-        // A person's own answer stays.
+        // Keeps the person's own answer to the trust prompt, if there is one.
         ...(Object.hasOwn(projectEntry, "hasTrustDialogAccepted") ? {} : { hasTrustDialogAccepted: true }),
       },
       mergeProjectIntoRemoteWorkdir: true,

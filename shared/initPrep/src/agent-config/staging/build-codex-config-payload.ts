@@ -13,7 +13,7 @@ import { applyAgentConfigCredentialHandling } from "./apply-agent-config-credent
 
 const CODEX_MCP_ID_PREFIX = "codex:mcp:";
 
-/** Writes Codex's settings for the machine. Gives their path; null when there are none. */
+/** Writes Codex's settings for the machine, if there are any. Returns the payload's path. */
 export async function buildCodexConfigPayload(staging: AgentConfigStaging): Promise<string | null> {
   const { manifest, selectedItems } = staging;
   const includePrefs = selectedItems.some(({ id }) => id === CODEX_SETTINGS_ITEM_ID);

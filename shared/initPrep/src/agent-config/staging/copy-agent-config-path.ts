@@ -8,8 +8,8 @@ import { isMissing } from "../scan/read-file-if-exists.ts";
 import { walkAgentConfigFiles } from "../scan/walk-agent-config-files.ts";
 
 /**
- * Copies a file or a folder, with the contents of links in their place. False when there was nothing to copy. Belongs in a
- * worker: it holds up its thread while it copies.
+ * Copies a file or a folder, with symlinks replaced by their targets. Returns false if nothing was copied.
+ * Call it in a worker: it blocks its thread while it copies.
  */
 export async function copyAgentConfigPath({
   sourcePath,
@@ -25,7 +25,7 @@ export async function copyAgentConfigPath({
 }): Promise<boolean> {
   let copied = false;
   await mkdir(dirname(destinationPath), { recursive: true, mode: 0o700 });
-  // A link may lead to a folder that holds the copy, which would then grow for ever.
+  // Skips links to a folder that holds the copy, which would then grow for ever.
   const enclosingFolder = await realpath(dirname(destinationPath));
   for await (const entry of walkAgentConfigFiles({ sourcePath, enclosingFolder, onWarning })) {
     const destination = join(destinationPath, entry.relativePath);
@@ -37,7 +37,7 @@ export async function copyAgentConfigPath({
       try {
         copyFileSync(entry.sourcePath, destination);
       } catch (error) {
-        // A tool may have deleted it since its folder was listed.
+        // A tool may have deleted the file since its folder was listed.
         if (isMissing(error)) continue;
         throw error;
       }

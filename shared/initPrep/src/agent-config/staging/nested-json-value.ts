@@ -2,13 +2,13 @@ import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/rea
 
 type KeyPath = readonly string[];
 
-/** A copy with another value at the place; records on the way are made where they miss. */
+/** Returns a copy with `value` at the key path, and creates missing records on the way. */
 export function setNestedJsonValue(record: Readonly<JsonRecord>, [key, ...rest]: KeyPath, value: unknown): JsonRecord {
   if (key === undefined) return record;
   return { ...record, [key]: rest.length > 0 ? setNestedJsonValue(readRecord(record[key]), rest, value) : value };
 }
 
-/** A copy without the value at the place, nor records that held nothing else. */
+/** Returns a copy without the value at the key path, and without records that held nothing else. */
 export function deleteNestedJsonValue(record: Readonly<JsonRecord>, [key, ...rest]: KeyPath): JsonRecord {
   if (key === undefined) return record;
   const { [key]: value, ...others } = record;

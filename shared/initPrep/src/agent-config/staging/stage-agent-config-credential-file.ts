@@ -10,7 +10,7 @@ import { copyAgentConfigPath } from "./copy-agent-config-path.ts";
 
 const AGENT_CONFIG_REMOTE_CREDENTIAL_ROOT = "~/.forgebay/agent-config/credentials";
 
-/** Copies a credential file, once for all servers that name it as this item. Null when it can't travel. */
+/** Copies a credential file, but only once if its server names it several times. Returns null if it can't travel. */
 export async function stageAgentConfigCredentialFile(
   { inventoryAccumulator, manifest, stagedCredentialFilesByItemId, stagingRoot }: AgentConfigStaging,
   item: AgentConfigItem,
@@ -28,7 +28,7 @@ export async function stageAgentConfigCredentialFile(
   const copied =
     (await statIfExists(sourcePath))?.isFile() &&
     (await copyAgentConfigPath({
-      // The person has chosen it, so it may be a link to a sign-in.
+      // Resolved here because the copy skips links to sign-ins, and the person has chosen this file.
       sourcePath: await realpath(sourcePath),
       destinationPath: join(stagingRoot, payloadPath),
       inventoryAccumulator,

@@ -6,7 +6,7 @@ import { addStagingWarning } from "./agent-config-manifest.ts";
 import type { AgentConfigStaging } from "./agent-config-staging.ts";
 import { copyAgentConfigPath } from "./copy-agent-config-path.ts";
 
-/** By item id; a single skill goes where its agent's skills go. */
+/** Where items go on the machine, by item id. A single skill goes into its agent's skills folder. */
 const AGENT_CONFIG_FILE_TARGETS = new Map([
   ["claude:memory:CLAUDE.md", "~/.claude/CLAUDE.md"],
   ["claude:skills", "~/.claude/skills"],

@@ -8,7 +8,7 @@ import { parseJsonRecordBestEffort } from "../rules/parse-json-record.ts";
 import { readFileIfExists } from "../scan/read-file-if-exists.ts";
 import { type AgentConfigStaging, stageAgentConfigJsonPayload } from "./agent-config-staging.ts";
 
-/** Writes the machine's settings file, also when there is nothing left to take over. Gives its path. */
+/** Writes Claude Code's settings for the machine, even if this computer's are gone. Returns the payload's path. */
 export async function stageClaudeSettingsPayload(staging: AgentConfigStaging, item: AgentConfigItem): Promise<string> {
   const { manifest, selectedItemIds } = staging;
   const sourcePath = getSourcePath(item);

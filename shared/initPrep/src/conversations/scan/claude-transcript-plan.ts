@@ -14,7 +14,7 @@ const CWD_SCAN_LIMITS = { maxBytes: 1_048_576, maxLines: 80 };
 /** The files of one conversation. */
 export interface ClaudeTranscriptPlan
   extends Pick<ClaudeTranscriptSession, "parentFilePath" | "parentSessionPath" | "projectName" | "threadId"> {
-  /** The parent first. */
+  /** The conversation's own transcript, then those of its sub-agents. */
   sources: ClaudeTranscriptSource[];
 }
 
@@ -25,7 +25,7 @@ export interface ClaudeTranscriptSource {
   installPath: string;
 }
 
-/** Null for a transcript without a conversation of its own. */
+/** Returns null for a transcript that isn't a conversation of its own, such as a sub-agent's. */
 export async function buildClaudeTranscriptPlanFromParentFilePath(
   transcript: Transcript,
   projectsDir: string,
@@ -77,7 +77,7 @@ export async function readClaudeThreadCwd(transcript: Transcript): Promise<strin
       if (cwd) return cwd;
     }
   } catch {
-    // Nobody knows where it was.
+    // Without a readable transcript, the folder stays unknown.
   }
   return null;
 }

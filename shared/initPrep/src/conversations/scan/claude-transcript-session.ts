@@ -6,10 +6,10 @@ import { type Transcript, withTranscript } from "../transcripts/with-transcript.
 const SESSION_ID_DETECT_BYTES = 65_536;
 const SUBAGENTS_DIR = "subagents";
 
-/** A transcript and the conversation that it belongs to. Session paths start below the projects folder, with "/". */
+/** A transcript and its conversation. Session paths are relative to the projects folder, with "/" between names. */
 export interface ClaudeTranscriptSession {
   threadId: string;
-  /** The folder that Claude Code made for a project. */
+  /** The name of the folder that Claude Code made for the project. */
   projectName: string;
   parentFilePath: string;
   parentSessionPath: string;
@@ -19,7 +19,7 @@ export interface ClaudeTranscriptSession {
   sourceSessionPath: string;
 }
 
-/** Null for a file that belongs to no conversation. */
+/** Finds the conversation to which a transcript belongs. Null if the file belongs to none. */
 export async function resolveClaudeTranscriptSession(
   filePath: string,
   projectsDir: string,
@@ -52,7 +52,7 @@ export async function resolveClaudeTranscriptSession(
   };
 }
 
-/** A project's own files, and the folders beside them, are named after their conversation. */
+/** Files directly in a project's folder, and the folders beside them, are named after their conversation's id. */
 function readThreadIdFromPath([name = "", ...deeper]: readonly string[], subagentsIndex: number): string {
   if (subagentsIndex === 1) return name.trim();
   return deeper.length === 0 ? name.replace(/\.jsonl$/i, "").trim() : "";

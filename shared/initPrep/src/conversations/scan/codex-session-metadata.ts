@@ -4,7 +4,7 @@ import { FIRST_LINE_MAX_BYTES, readFirstLine } from "../transcripts/transcript-l
 import { extractRecordCwd } from "../transcripts/transcript-record.ts";
 import type { Transcript } from "../transcripts/with-transcript.ts";
 
-/** What Codex writes into the first line of a transcript. */
+/** The session's details from the first line of a Codex transcript. */
 export interface CodexSessionMetadata {
   /** False for the sessions of sub-agents. */
   isUserFacingSession: boolean;

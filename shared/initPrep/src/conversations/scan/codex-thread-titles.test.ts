@@ -7,7 +7,7 @@ import { createCodexThreadTitleResolver } from "./codex-thread-titles.ts";
 
 const [named, stored, late] = [threadId("1"), threadId("2"), threadId("a")];
 
-test("titles are read beside a running Codex, and nothing is left behind once it has ended", async () => {
+test("reads titles while Codex runs, and leaves no files behind after it has ended", async () => {
   const { root, write } = createTestProject();
   write({
     "session_index.jsonl": [

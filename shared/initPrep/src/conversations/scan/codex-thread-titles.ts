@@ -11,13 +11,13 @@ import { parseJsonLine, splitLines } from "../transcripts/transcript-lines.ts";
 const SESSION_INDEX_FILE = "session_index.jsonl";
 const STATE_DB_FILE = "state_5.sqlite";
 const TITLES_QUERY = "SELECT id, title FROM threads WHERE title IS NOT NULL AND trim(title) != ''";
-/** Then windows get their turn. */
+/** After so many rows, the event loop gets a turn, so that windows don't freeze. */
 const ROWS_AT_ONCE = 100;
 const THREAD_ID = /[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}/i;
 
 export type CodexThreadTitleResolver = (threadId: string) => string | null;
 
-/** Codex keeps titles apart from its transcripts: those that people gave, and those in its database. */
+/** Codex keeps titles apart from its transcripts: an index has those that people gave, and a database the others. */
 export async function createCodexThreadTitleResolver(codexDir: string): Promise<CodexThreadTitleResolver> {
   const [named, stored] = await Promise.all([
     collectTitles(join(codexDir, SESSION_INDEX_FILE), readSessionIndex),
@@ -26,7 +26,7 @@ export async function createCodexThreadTitleResolver(codexDir: string): Promise<
   return (threadId) => named.get(threadId) ?? stored.get(threadId) ?? null;
 }
 
-/** Wherever it stands in a text. */
+/** Finds a thread id anywhere in a text. */
 export function extractCodexThreadId(value: unknown): string | null {
   return readText(value).match(THREAD_ID)?.[0].toLowerCase() ?? null;
 }
@@ -36,7 +36,7 @@ interface TitleRow {
   title: unknown;
 }
 
-/** None when the source can't be read: conversations are found without titles, too. */
+/** Returns no titles if the source can't be read: conversations are listed without titles, too. */
 async function collectTitles(
   path: string,
   readRows: (path: string) => AsyncIterable<TitleRow>,
@@ -67,7 +67,7 @@ async function* readSessionIndex(path: string): AsyncGenerator<TitleRow> {
 async function* readStateDb(path: string): AsyncGenerator<TitleRow> {
   const { DatabaseSync } = await import("node:sqlite");
   const url = pathToFileURL(path);
-  // Without a running Codex there is no such file, and a reader that takes part in its locking would leave one.
+  // Once Codex has ended, there is no -wal file. Without `immutable`, SQLite would create one and leave it behind.
   if (!(await exists(`${path}-wal`))) url.searchParams.set("immutable", "1");
   const database = new DatabaseSync(url, { readOnly: true });
   try {

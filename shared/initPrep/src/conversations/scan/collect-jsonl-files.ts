@@ -6,7 +6,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { isMissing } from "../../agent-config/scan/read-file-if-exists.ts";
 import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts";
 
-/** The transcripts below a folder, which may itself be a link. Links in it are left alone. */
+/** The transcripts below a folder, which may itself be a link. Doesn't follow links inside it. */
 export async function collectJsonlFilesRecursive(
   root: string,
   warnings: AgentThreadImportWarning[],

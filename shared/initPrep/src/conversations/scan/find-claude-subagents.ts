@@ -8,7 +8,7 @@ import { type ClaudeTranscriptSession, resolveClaudeTranscriptSession } from "./
 import { collectJsonlFilesRecursive } from "./collect-jsonl-files.ts";
 import { isClaudeSnapshotOnlySession } from "./is-claude-snapshot-only-session.ts";
 
-/** Of a parent, this much is searched for its sub-agents. */
+/** How much of a parent's transcript is searched for its sub-agents. */
 export const SUBAGENT_REFERENCE_MAX_BYTES = 524_288;
 export const SUBAGENT_FILE = /^agent-([\w-]+)\.jsonl$/;
 const AGENT_ID = /^[\w-]+$/;
@@ -21,7 +21,7 @@ export async function findClaudeSubagents(
   warnings: AgentThreadImportWarning[],
 ): Promise<ClaudeTranscriptSession[]> {
   const folder = join(parent.sourceFilePath.slice(0, -".jsonl".length), "subagents");
-  // Most conversations have none, and needn't be searched.
+  // Most conversations have no sub-agents, and needn't be searched.
   if (!(await exists(folder))) return [];
   const agentIds = await collectReferencedClaudeSubagentIds(transcript);
   if (agentIds.size === 0) return [];

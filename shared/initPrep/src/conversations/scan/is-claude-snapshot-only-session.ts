@@ -4,7 +4,7 @@ import type { Transcript } from "../transcripts/with-transcript.ts";
 
 const SNAPSHOT_DETECT_BYTES = 65_536;
 
-/** Claude Code also remembers files that it changed, without a word being said. */
+/** Claude Code also writes transcripts without a conversation, only with snapshots of changed files. */
 export async function isClaudeSnapshotOnlySession(transcript: Transcript): Promise<boolean> {
   return transcript.readHead(SNAPSHOT_DETECT_BYTES).then(holdsOnlySnapshots, () => false);
 }

@@ -7,23 +7,23 @@ import { mapInParallel } from "../../project/map-in-parallel.ts";
 
 const MAX_LISTING_BYTES = 1_048_576;
 
-/** What the look through conversations needs of a project's layout. */
+/** The part of a project's layout that the scan of conversations uses. */
 export interface ThreadProjectLayout {
   projectRoot: string;
   projectRootIsGitRepo: boolean;
   repos: readonly { repoRoot: string }[];
 }
 
-/** Real paths of the folders in which a conversation counts as one about the project. */
+/** The folders whose conversations belong to the project, as real paths. */
 export interface ProjectThreadScope {
   roots: string[];
-  /** Around the repositories, when there are several. What begins right there is about them. */
+  /** Encloses the repositories, if there are several. Conversations that began directly in it count, too. */
   projectRoot: string;
 }
 
 export type ThreadScope = "current_project" | "other_project" | "unknown_scope";
 
-/** All worktrees of the selected repositories, wherever they lie. Null without a repository. */
+/** Covers all worktrees of the selected repositories, wherever they lie. Null without a repository. */
 export async function createProjectThreadScope(layout: ThreadProjectLayout | null): Promise<ProjectThreadScope | null> {
   const worktrees = await mapInParallel(selectedProjectRepoRootsFromLayout(layout), discoverGitWorktreeRoots);
   const roots = new Set(await Promise.all(worktrees.flat().map(realpathOrResolve)));
@@ -31,7 +31,7 @@ export async function createProjectThreadScope(layout: ThreadProjectLayout | nul
   return { roots: [...roots], projectRoot: await realpathOrResolve(layout.projectRoot) };
 }
 
-/** Where a conversation belongs that began in this folder. Without a project every one is welcome. */
+/** Whether a conversation that began in this folder belongs to the project. Without a project, each one does. */
 export async function classifyThreadScope(
   threadCwd: string | null,
   projectScope: ProjectThreadScope | null,
@@ -56,7 +56,7 @@ async function discoverGitWorktreeRoots(repoRoot: string): Promise<string[]> {
     if (!(await exists(join(commonDir, "worktrees")))) return [repoRoot];
     const listing = await inspectGit(repoRoot, ["worktree", "list", "--porcelain"], { maxBuffer: MAX_LISTING_BYTES });
     const others = await mapInParallel(parseGitWorktreeListPorcelain(listing), async (root) => {
-      // The repository may list any folder; one that is gone had a worktree.
+      // A repository from elsewhere may list any folder, so check. Folders that are gone count as its worktrees.
       const isOwn = !(await exists(root)) || sharesHistory(root, commonDir);
       return isOwn ? [root] : [];
     });
@@ -82,7 +82,7 @@ function parseGitWorktreeListPorcelain(listing: string): string[] {
     .filter(Boolean);
 }
 
-/** A folder that is gone keeps its path. */
+/** Returns the path itself if the folder no longer exists. */
 async function realpathOrResolve(path: string): Promise<string> {
   return realpath(path).catch(() => resolve(path));
 }

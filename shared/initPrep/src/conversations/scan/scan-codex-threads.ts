@@ -45,7 +45,7 @@ export async function scanCodexThreads(scan: ThreadScan): Promise<AgentThreadIte
   return items;
 }
 
-/** Null for a transcript that is no conversation of a person's. */
+/** Returns null for transcripts that aren't a person's conversation, can't be inspected, or have no thread id. */
 async function describeCodexThread(
   { homeDir, projectScope, warnings }: ThreadScan,
   {

@@ -5,7 +5,7 @@ import type { AgentThreadImportWarning } from "../agent-thread-import-warning.ts
 import { type Transcript, withTranscript } from "../transcripts/with-transcript.ts";
 import type { ProjectThreadScope } from "./project-thread-scope.ts";
 
-/** What the steps of one look through the conversations share. */
+/** Shared by the steps of a scan for conversations. */
 export interface ThreadScan {
   env: NodeJS.ProcessEnv;
   homeDir: string;
@@ -28,7 +28,7 @@ export async function describeThreads(
   return found.flatMap(({ item }) => item ?? []);
 }
 
-/** An agent's folder: where its variable says, else in the home folder. */
+/** Returns an agent's folder: the one that its environment variable names, or else the one in the home folder. */
 export function resolveConfiguredRoot(configured: string | undefined, homeDir: string, name: string): string {
   return resolve(configured?.trim() || join(homeDir, name));
 }
@@ -39,7 +39,7 @@ export function displayPathForHome(filePath: string, homeDir: string): string {
   return shown.replaceAll(sep, "/");
 }
 
-/** Null for a time that no calendar has: some disks keep whatever they are told. */
+/** Returns null for a time outside the range of `Date`: some file systems store any value. */
 export function describeFileTime(timeMs: number): string | null {
   const time = new Date(Math.round(timeMs));
   return Number.isNaN(time.getTime()) ? null : time.toISOString();

@@ -1,6 +1,6 @@
 import type { AgentThreadItem, InstallTarget } from "../agent-thread-history.ts";
 
-/** Tells the machine which conversations come along. Written once all of their files are there as a whole. */
+/** Tells the machine which conversations come along. Written once all of their files are staged completely. */
 export interface AgentThreadHistoryManifest {
   version: 1;
   createdAt: string;
@@ -34,12 +34,12 @@ export interface ManifestThread
 }
 
 export interface StagedThreadFile {
-  /** Below the agent's own folder on this computer. */
+  /** Relative to the agent's own folder on this computer. */
   sourcePath: string;
-  /** Below the staging folder. */
+  /** Relative to the staging folder. */
   archivePath: string;
   installTarget: InstallTarget;
-  /** Below the install target's folder on the machine. */
+  /** Relative to the install target's folder on the machine. */
   installPath: string;
   sizeBytes: number;
   sha256: string;

@@ -8,7 +8,7 @@ export interface InstallPlace {
   installPath: string;
 }
 
-/** Refuses every place but one below a folder that takes conversations. */
+/** Throws unless the file goes below one of the `INSTALL_TARGETS`. */
 export function readInstallPlace(value: { installTarget: unknown; installPath: unknown }): InstallPlace {
   return {
     installTarget: normalizeInstallTarget(value.installTarget),
@@ -16,7 +16,7 @@ export function readInstallPlace(value: { installTarget: unknown; installPath: u
   };
 }
 
-/** Whether a path with "/" between its parts starts in some folder, and names one that a file can have. */
+/** Whether a path with "/" between its names is relative, and valid for a file. */
 export function isRelativePath(path: string): boolean {
   return path !== "" && !path.includes("\0") && !/^(?:[a-z]:)?\//i.test(path);
 }
@@ -30,7 +30,7 @@ function normalizeInstallTarget(value: unknown): InstallTarget {
 function normalizeRelativeInstallPath(value: unknown): string {
   const path = readText(value).replaceAll("\\", "/");
   const normalized = posix.normalize(path);
-  // What leads out is in front once the path is normalised.
+  // Once the path is normalised, a ".." that leads out of the folder can only stand at the start.
   if (!isRelativePath(path) || normalized === "." || /^\.\.(?:\/|$)/.test(normalized)) {
     throw new Error(`Unsafe agent thread install path: ${value}`);
   }

@@ -10,13 +10,13 @@ import { type InstallPlace, isRelativePath, readInstallPlace } from "./install-p
 
 const PAYLOAD_ROOT = "agent-thread-history/payload";
 
-/** A file that was copied and not yet looked at again. */
+/** A copied file, before the check whether the original has changed meanwhile. */
 export interface ThreadFileCopy extends InstallPlace {
   archivePath: string;
   localPath: string;
 }
 
-/** An agent writes in bursts. */
+/** An agent writes in bursts, so a later copy may succeed. */
 const MAX_COPIES = 3;
 
 /** Copies a transcript, and fails when its agent writes into it again and again. */
@@ -29,7 +29,7 @@ export async function stageThreadFile(
   }: {
     afterCopy?: (copy: ThreadFileCopy) => Promise<void> | void;
     stagingRoot: string;
-    /** By which the person knows the conversation. */
+    /** The text by which the person knows the conversation. */
     threadLabel: string;
   },
 ): Promise<StagedThreadFile> {

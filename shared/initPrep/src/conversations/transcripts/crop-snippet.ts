@@ -1,6 +1,6 @@
 const SNIPPET_MAX_CHARS = 180;
 
-/** A text in one short line for people to look at; null when nothing of it can be seen. */
+/** Shortens a text to one line for people to look at. Returns null if it has only white space. */
 export function cropSnippet(value: unknown): string | null {
   if (typeof value !== "string") return null;
   let text = "";
@@ -13,6 +13,6 @@ export function cropSnippet(value: unknown): string | null {
       return `${start.toWellFormed()}...`;
     }
   }
-  // Strict readers refuse JSON with half characters, which agents leave where they cut a text.
+  // Agents may cut a text in the middle of a character. Strict parsers refuse JSON with half a character.
   return text.toWellFormed() || null;
 }

@@ -50,7 +50,7 @@ test.each([
   ],
   ["a picture's tag within a line", "<image> Hello", "<image> Hello"],
   ["in the second part", [{ type: "input_text", text: agentsText }, { content: [{ text: "Hello" }] }], "Hello"],
-])("what a person sees of a message: %s", async (_case, content, text) => {
+])("previews only what a person wrote in a message: %s", async (_case, content, text) => {
   expect((await preview([{ role: "user", content }])).firstUserMessage).toBe(text);
 });
 
@@ -85,7 +85,7 @@ test("the newest title counts, also at the end of a long transcript", async () =
   expect((await preview(records, { includeTail: true })).title).toBe("New");
 });
 
-test("Codex writes much before the first message", async () => {
+test("finds the first message of Codex after a long header", async () => {
   const say = (role: string, text: string) => ({ type: "response_item", payload: { role, content: [{ text }] } });
   const tools = { type: "session_meta", payload: { tools: "x".repeat(112_000) } };
   const records = [say("user", "Hello"), say("assistant", "Hi"), { title: "Too late" }];
@@ -97,7 +97,7 @@ test("Codex writes much before the first message", async () => {
   expect(await preview([{ ...tools, type: "tool" }, ...records])).toMatchObject({ firstUserMessage: null });
 });
 
-test("nested deeper than anybody writes, a message has no text", async () => {
+test("ignores the text of a message that is nested too deep", async () => {
   const content = `${"[".repeat(20_000)}"Hello"${"]".repeat(20_000)}`;
   expect((await previewText(`{"role":"user","content":${content}}`)).firstUserMessage).toBeNull();
 });

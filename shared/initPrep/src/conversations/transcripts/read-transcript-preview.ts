@@ -4,7 +4,7 @@ import type { Transcript } from "./with-transcript.ts";
 
 const HEAD_BYTES = 98_304;
 const TAIL_BYTES = 65_536;
-/** Codex puts its tools and instructions before the first message. */
+/** Marks a transcript of Codex. Its tools and instructions come first, and can fill the first `HEAD_BYTES`. */
 const CODEX_MARK = { text: '"session_meta"', maxBytes: 1_024 };
 const CODEX_MESSAGE_LIMITS = { maxBytes: 524_288, maxLines: Number.POSITIVE_INFINITY };
 const TITLE_KEYS = ['itle"', '"lastPrompt"', '"summary"'];
@@ -17,7 +17,7 @@ export interface TranscriptPreview {
   firstAssistantMessage: string | null;
 }
 
-/** Empty for a file that can't be read. The tail may hold a newer title. */
+/** Returns an empty preview if the file can't be read. `includeTail` also finds newer titles at the file's end. */
 export async function readTranscriptPreview(
   transcript: Transcript,
   { includeTail = false }: { includeTail?: boolean } = {},
@@ -43,7 +43,7 @@ export async function readTranscriptPreview(
 }
 
 function addLine(preview: TranscriptPreview, line: Buffer): void {
-  // Parsing every line takes many times as long as looking for the keys that still count.
+  // With both messages found, only titles matter: searching for their keys is many times faster than parsing each line.
   if (hasMessages(preview) && !TITLE_KEYS.some((key) => line.includes(key))) return;
   const record = extractRecordRoleAndText(parseJsonLine(line));
   preview.title = record.title ?? preview.title;

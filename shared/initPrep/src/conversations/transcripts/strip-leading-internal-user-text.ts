@@ -5,18 +5,18 @@ const INTERNAL_TAGS = [
   ...["bash-input", "bash-stdout", "bash-stderr", "command-name"],
 ];
 const INTERNAL_TAG = new RegExp(`^<(${INTERNAL_TAGS.join("|")})>`, "i");
-/** They follow a command's name. Where they come first, the person has called a skill. */
+/** Internal only after `<command-name>`. At the start of a message, these tags show that the person called a skill. */
 const COMMAND_DETAILS = /^(?:\s*<(command-message|command-args)>.*?<\/\1>)*/is;
 const SKILL_NAME = /^<([a-z][\w-]*)\b/i;
 
-/** What a person wrote: agents put instructions and the like in front of it. Null when there is nothing else. */
+/** Removes the instructions and the like that agents put in front of what a person wrote. Null if nothing remains. */
 export function stripLeadingInternalUserText(text: string): string | null {
   let rest = text.trimStart();
   for (let end = findInternalEnd(rest); end > 0; end = findInternalEnd(rest)) rest = rest.slice(end).trimStart();
   return rest || null;
 }
 
-/** Where the internal text at the very start ends; 0 when there is none. Unclosed, it takes everything. */
+/** Returns where the internal text at the start ends; 0 if there is none. Without a closing tag, all is internal. */
 function findInternalEnd(text: string): number {
   if (startsWithAgentsInstructionsHeading(text)) return findEnd(text, "</INSTRUCTIONS>");
   const tag = text.match(INTERNAL_TAG);

@@ -2,10 +2,10 @@ import { asRecord } from "@orvane/forgebay-core/read-value";
 import { cropSnippet } from "./crop-snippet.ts";
 import { stripLeadingInternalUserText } from "./strip-leading-internal-user-text.ts";
 
-/** Agents nest a text twice at most. */
+/** Far more than needed: agents nest a text in two levels at most. */
 const MAX_DEPTH = 16;
 
-/** What people see first of a message's content: a text, a list of parts, or a part. */
+/** The first visible text in a message's content, which is a text, a list of parts, or a part. */
 export function textFromValue(value: unknown, role: string | null, depth = 0): string | null {
   if (typeof value === "string") return cropVisibleText(value, role);
   if (depth === MAX_DEPTH) return null;

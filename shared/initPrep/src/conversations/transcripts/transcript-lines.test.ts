@@ -14,17 +14,17 @@ test.each([
   ["empty", "", null, false],
   ["ended by CRLF", "one\r\ntwo", "one", false],
   ["ended by the file", "one\r", "one\r", false],
-  // Its characters lie across the reader's chunks.
-  ["as long as is read", `${"x".repeat(262_141)}é\n`, `${"x".repeat(262_141)}é`, false],
-  ["longer than is read", "x".repeat(262_144), "x".repeat(262_144), true],
-])("a first line is %s", async (_case, content, line, truncated) => {
+  // Takes several reads.
+  ["exactly as long as the limit", `${"x".repeat(262_141)}é\n`, `${"x".repeat(262_141)}é`, false],
+  ["without an end before the limit", "x".repeat(262_144), "x".repeat(262_144), true],
+])("reads a first line that is %s", async (_case, content, line, truncated) => {
   expect(await withTranscript(writeTranscript(content), readFirstLine)).toEqual({ line, truncated });
 });
 
 test.each([
   ["all of a short file", 100, 80, [1, { a: "é" }, 2]],
-  ["no more lines than wanted, blank ones included", 100, 3, [1]],
-  ["no line that the limit cuts", 17, 80, [1, { a: "é" }]],
+  ["no more lines than wanted, counting blank ones", 100, 3, [1]],
+  ["no line that goes beyond the limit", 17, 80, [1, { a: "é" }]],
 ])("records are read: %s", async (_case, maxBytes, maxLines, records) => {
   const filePath = writeTranscript('1\n\r\n0\n{"a":"é"}\n2');
   const found: unknown[] = [];

@@ -14,7 +14,7 @@ export function* splitLines(part: Buffer): Generator<Buffer> {
   yield part.subarray(start);
 }
 
-/** Null for what isn't JSON, as the half lines at the ends of a part. */
+/** Null for what isn't JSON, such as the half lines at the ends of a part. */
 export function parseJsonLine(line: Buffer): unknown {
   try {
     return JSON.parse(line.toString().trim());
@@ -23,7 +23,7 @@ export function parseJsonLine(line: Buffer): unknown {
   }
 }
 
-/** Null for an empty file; `truncated` when the line goes on beyond what is read of it. */
+/** `line` is null for an empty file. `truncated` means that the line's end wasn't reached. */
 export async function readFirstLine(transcript: Transcript): Promise<{ line: string | null; truncated: boolean }> {
   for await (const { bytes, end } of readLines(transcript, FIRST_LINE_MAX_BYTES)) {
     const line = bytes.toString();
@@ -32,7 +32,7 @@ export async function readFirstLine(transcript: Transcript): Promise<{ line: str
   return { line: null, truncated: false };
 }
 
-/** The records of the lines that lie whole in the head. Reads on only as far as its caller asks for more. */
+/** Yields the records of all lines that end within the limits. Reads on only when its caller asks for more. */
 export async function* readCompleteJsonRecordsHead(
   transcript: Transcript,
   { maxBytes, maxLines }: { maxBytes: number; maxLines: number },
@@ -48,7 +48,7 @@ export async function* readCompleteJsonRecordsHead(
 
 interface Line {
   bytes: Buffer;
-  /** The last line may have no LF: the file ended, or the limit was reached. */
+  /** What ended the line: its LF, the end of the file, or the limit of bytes to read. */
   end: "line" | "file" | "limit";
 }
 

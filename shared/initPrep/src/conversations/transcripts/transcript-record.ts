@@ -2,7 +2,7 @@ import { asRecord, type JsonRecord, readRecord, readText } from "@orvane/forgeba
 import { cropSnippet } from "./crop-snippet.ts";
 import { textFromValue } from "./text-from-value.ts";
 
-/** What one line of a transcript adds to what people see of it. */
+/** What one line of a transcript adds to the preview. */
 export interface RecordRoleAndText {
   role: string | null;
   text: string | null;
@@ -10,7 +10,7 @@ export interface RecordRoleAndText {
   latestPromptTitle: string | null;
 }
 
-/** Reads the lines of both agents, in all the forms that they have had. */
+/** Reads a transcript line of Codex or Claude Code, in any format that they have used. */
 export function extractRecordRoleAndText(value: unknown): RecordRoleAndText {
   const record = readRecord(value);
   const payload = readRecord(record.payload);
@@ -22,7 +22,7 @@ export function extractRecordRoleAndText(value: unknown): RecordRoleAndText {
   const titled = [record, payload, item];
   return {
     role,
-    // Claude Code also writes in the person's name.
+    // Leaves out messages that Claude Code has written in the person's name: it marks them.
     text: record.isMeta === true || record.isCompactSummary === true ? null : textFromValue(content, role),
     title: cropSnippet(firstText(titled, "title") ?? firstText(titled, "customTitle") ?? firstText(titled, "aiTitle")),
     latestPromptTitle: cropSnippet(readLatestPrompt(record, payload)),

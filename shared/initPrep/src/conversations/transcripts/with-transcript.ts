@@ -3,20 +3,20 @@ import { type FileHandle, open } from "node:fs/promises";
 
 const HEAD_MAX_BYTES = 1_048_576;
 const TAIL_MAX_BYTES = 65_536;
-/** Answers every question about most transcripts: going to the disk takes longer than reading. */
+/** Enough for the scan of most transcripts. One large read is faster than several small ones. */
 const FIRST_READ_BYTES = 98_304;
 
-/** The ends of a transcript; the files are too large to be read whole. Both fail when it can't be read. */
+/** Reads the start and the end of a transcript: the files are too large to read whole. Throws if it can't be read. */
 export interface Transcript {
   filePath: string;
   readHead(maxBytes: number): Promise<Buffer>;
   readTail(maxBytes: number): Promise<Buffer>;
 }
 
-/** The system needs far longer to give new memory than to read a file into it. */
+/** Buffers to reuse: allocating one takes far longer than reading a file into it. */
 const spareMemory: Buffer[] = [];
 
-/** A transcript for as long as `look` takes. Its bytes are only lent: the next one comes into the same memory. */
+/** Opens a transcript while `look` runs. Keep none of its buffers: the next transcript reuses their memory. */
 export async function withTranscript<Result>(
   filePath: string,
   look: (transcript: Transcript) => Promise<Result>,
@@ -55,7 +55,7 @@ export async function withTranscript<Result>(
   }
 
   function openOnce(): Promise<FileHandle> {
-    // A pipe would keep its reader waiting until somebody writes into it.
+    // Without O_NONBLOCK, opening a pipe would wait until somebody writes into it.
     opened ??= open(filePath, constants.O_RDONLY | constants.O_NONBLOCK);
     return opened;
   }

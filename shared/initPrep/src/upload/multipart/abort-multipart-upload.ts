@@ -3,7 +3,7 @@ import { isUploadCommitted } from "../../state/upload-progress.ts";
 import type { CallInitJobService } from "../init-job-service.ts";
 import { buildMultipartUploadRequest } from "./multipart-upload-calls.ts";
 
-/** Frees what storage keeps of an upload that nobody will go on with. It frees it by itself some day, so this never fails. */
+/** Has storage delete the parts of an abandoned upload. Ignores errors: storage deletes them some day by itself. */
 export async function abortUncommittedMultipartUploadFromState(
   call: CallInitJobService,
   state: DesktopLocalPrepState | null,

@@ -10,7 +10,7 @@ interface SentParts {
   manifest: DesktopInitUploadManifest;
 }
 
-/** Has storage make one object of the parts, and the service take it over. */
+/** Has storage join the parts into one object, then commits that. */
 export async function completeAndCommitMultipartUpload(
   upload: BundleUpload,
   sent: SentParts,
@@ -20,7 +20,7 @@ export async function completeAndCommitMultipartUpload(
   return commitCompleteUpload(upload, { completedParts: parts, manifest: describeObject(sent) });
 }
 
-/** The same when the answer of storage was lost. */
+/** Only commits: storage has joined the parts already, but its answer was lost. */
 export function commitCompletedMultipartUpload(
   upload: BundleUpload,
   sent: SentParts,

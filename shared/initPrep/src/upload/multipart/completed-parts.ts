@@ -5,7 +5,7 @@ import { calculateCompletedMultipartBytes, mergeCompletedMultipartParts } from "
 
 type StateKeeper = Pick<BundleUpload, "changeState">;
 
-/** Notes parts that storage has, and gives all that are known. */
+/** Records in the state which parts storage has. Returns all parts that are recorded there. */
 export async function persistMultipartCompletedParts(
   { changeState }: StateKeeper,
   completedParts: readonly CompletedMultipartPart[],
@@ -17,7 +17,7 @@ export async function persistMultipartCompletedParts(
   return known;
 }
 
-/** Notes each part as it is done. Those that are done while the state is saved are noted together. */
+/** Saves each part in the state once it is sent. Parts that complete during a save are saved together. */
 export function createCompletedPartListener({ changeState }: StateKeeper) {
   let waiting: CompletedMultipartPart[] = [];
   let nextSave: Promise<unknown> | null = null;

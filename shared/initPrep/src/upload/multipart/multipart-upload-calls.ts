@@ -4,7 +4,7 @@ import type { DesktopInitUploadManifest } from "../../state/upload-manifest.ts";
 import type { BundleUpload } from "../bundle-upload.ts";
 import { mergeCompletedMultipartParts, normalizeMultipartPartNumberForLocal } from "../transport/multipart-parts.ts";
 
-/** Names an upload in parts to the service. */
+/** The ids by which the service knows a multipart upload. */
 export function buildMultipartUploadRequest({ jobId, object }: DesktopInitUploadManifest) {
   const sessionId = readText(object.uploadSessionId);
   if (!sessionId) throw new Error("Desktop init multipart upload session id is missing.");
@@ -13,7 +13,7 @@ export function buildMultipartUploadRequest({ jobId, object }: DesktopInitUpload
   return { jobId, sessionId, uploadId };
 }
 
-/** New addresses for these parts, by their numbers. */
+/** Requests new upload URLs for these parts. Returns them by part number. */
 export async function refreshMultipartUploadPartUrls(
   { call, changeState }: Pick<BundleUpload, "call" | "changeState">,
   { manifest, partNumbers }: { manifest: DesktopInitUploadManifest; partNumbers: readonly number[] },
@@ -35,7 +35,7 @@ export async function refreshMultipartUploadPartUrls(
   return urls;
 }
 
-/** The parts that storage has. */
+/** Asks the service which parts have been uploaded. */
 export async function listRemoteMultipartCompletedParts(
   { call }: Pick<BundleUpload, "call">,
   manifest: DesktopInitUploadManifest,

@@ -14,7 +14,7 @@ import { calculateCompletedMultipartBytes } from "../transport/multipart-parts.t
 import { commitCompletedMultipartUpload, completeAndCommitMultipartUpload } from "./complete-multipart-upload.ts";
 import { buildMissingMultipartUploadParts, uploadMissingMultipartParts } from "./upload-missing-multipart-parts.ts";
 
-/** Whether an earlier run has left an upload in parts, with the file that it was sending. */
+/** Whether an earlier run has left an unfinished multipart upload, and the encrypted file for it. */
 export async function canResumeMultipartUpload({
   repo,
   state: { bundle, upload },
@@ -32,7 +32,7 @@ export async function canResumeMultipartUpload({
   }
 }
 
-/** Sends what storage lacks. Null when the file is no longer the one of which storage has the other parts. */
+/** Sends the parts that storage lacks. Null if the encrypted file has changed since the other parts were sent. */
 export async function resumeMultipartBundleUpload(upload: BundleUpload): Promise<DesktopLocalPrepSnapshot | null> {
   const { bundle, upload: begun } = await upload.requireState();
   const { manifest, multipartUpload } = assertMultipartUploadStateMatchesManifest({ repo: upload.repo, upload: begun });
@@ -46,7 +46,7 @@ export async function resumeMultipartBundleUpload(upload: BundleUpload): Promise
     if (!isWhole || !isServiceRefusal(error)) throw error;
     return null;
   });
-  // Storage no longer knows the parts once it has put them together.
+  // All parts had arrived and can't be listed any more: storage has joined them already. Only the commit is left.
   if (!found) return commitCompletedMultipartUpload(upload, { completedParts: knownParts, manifest });
   const { completedParts, parts } = found;
   const hasRest = parts.length > 0;

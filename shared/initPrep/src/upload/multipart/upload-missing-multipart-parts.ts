@@ -29,8 +29,8 @@ export interface MissingPartsUpload {
 }
 
 /**
- * Sends parts in several rounds: in between it looks what storage has, since an answer may have been lost. Gives all parts
- * that storage has by then.
+ * Sends parts in several rounds. Between them, asks which parts storage has, since an answer may have been lost.
+ * Returns all parts that storage has in the end.
  */
 export async function uploadMissingMultipartParts(
   upload: BundleUpload,
@@ -63,7 +63,7 @@ export async function uploadMissingMultipartParts(
     });
     await upload.timing.wait(MULTIPART_UPLOAD_RECOVERY_BASE_DELAY_MS * 2 ** (round - 1), upload.signal);
     rest = await buildMissingMultipartUploadParts(upload, { allParts, manifest }).catch(async (error: unknown) => {
-      // Without a network, the service can't tell either.
+      // Without a network, the service can't be asked, either. Relies on the parts that the state lists.
       if (isServiceRefusal(error) || upload.signal.aborted) throw error;
       const known = await persistMultipartCompletedParts(upload, []);
       return { completedParts: known, parts: rest.parts.filter(isMissingIn(known)) };
@@ -72,7 +72,7 @@ export async function uploadMissingMultipartParts(
   }
 }
 
-/** What storage lacks, with new addresses. */
+/** The parts that storage lacks, with new upload URLs. */
 export async function buildMissingMultipartUploadParts(
   upload: BundleUpload,
   { allParts, manifest }: { allParts: readonly MultipartPartRange[]; manifest: DesktopInitUploadManifest },

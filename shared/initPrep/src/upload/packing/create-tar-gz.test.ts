@@ -8,7 +8,7 @@ import { runCommand } from "../../git/run-command.ts";
 import { createTestProject } from "../../testing/create-test-project.ts";
 import { createTarGz } from "./create-tar-gz.ts";
 
-test("any tar unpacks the archive as the folder was", async () => {
+test("tar unpacks the archive exactly as the folder was", async () => {
   const { root, write } = createTestProject();
   const stagingRoot = join(root, "staging");
   write({ "staging/deep/run.sh": "#!/bin/sh\n", "staging/text": "again and again ".repeat(100_000), "machine/x": "" });
@@ -17,7 +17,7 @@ test("any tar unpacks the archive as the folder was", async () => {
   symlinkSync("deep/run.sh", join(stagingRoot, "link"));
 
   const archive = await buffer(createTarGz({ stagingRoot }));
-  // Some programs read only the first of several streams in a file.
+  // The archive is a single gzip stream: some programs read only the first one in a file.
   expect(archive.readUInt32LE(archive.length - 4)).toBe(gunzipSync(archive).length);
   writeFileSync(join(root, "archive"), archive);
   await runCommand("tar", ["-xzpf", join(root, "archive"), "-C", join(root, "machine")]);

@@ -3,17 +3,17 @@ import { startProgram, stopProgram, takeStartTurn } from "@orvane/forgebay-core/
 import { CommandError } from "../../git/run-command.ts";
 import { gzipInParallel } from "./gzip-in-parallel.ts";
 
-/** What tar has to say of its failure stands at the end. */
+/** Only the end of tar's messages is kept: the reason for a failure stands there. */
 const MAX_ERROR_BYTES = 64 * 1024;
 
-/** The folder's content as one compressed archive, with names relative to it. Nothing readable is left on disk. */
+/** Streams the folder's content as a compressed archive, with names relative to it. Writes nothing to disk. */
 export function createTarGz({ stagingRoot }: { stagingRoot: string }): AsyncGenerator<Buffer> {
   return gzipInParallel(packFolder(stagingRoot));
 }
 
 async function* packFolder(folder: string): AsyncGenerator<Buffer> {
   await takeStartTurn();
-  // macOS would add a file for the attributes of each one.
+  // On macOS, tar would add a "._" file with the extended attributes of each file.
   const env = { ...process.env, COPYFILE_DISABLE: "1" };
   const tar = startProgram("tar", ["-cf", "-", "-C", folder, "."], { env });
   const closed = once(tar, "close");

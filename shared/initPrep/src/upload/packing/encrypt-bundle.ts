@@ -4,7 +4,7 @@ import { pipeline } from "node:stream/promises";
 import { PRIVATE_FILE } from "@orvane/forgebay-core/private-file";
 
 export interface EncryptedBundleResult {
-  /** Opens the bundle. It never leaves this computer in the clear. */
+  /** Decrypts the bundle. The key never leaves this computer unencrypted. */
   dataKey: Buffer;
   dataKeySha256: string;
   ivBase64: string;
@@ -15,7 +15,7 @@ export interface EncryptedBundleResult {
 
 const CHUNK_BYTES = 1024 ** 2;
 
-/** Writes the content with AES-256-GCM under a new key. The file holds the ciphertext alone, and is as long as the content. */
+/** Encrypts the content with AES-256-GCM and a new key. The file holds only the ciphertext, which has the same size. */
 export async function encryptBundle({
   content,
   outputPath,

@@ -4,19 +4,19 @@ import { constants, crc32, deflateRaw } from "node:zlib";
 const deflate = promisify(deflateRaw);
 
 const CHUNK_BYTES = 512 * 1024;
-/** Room for a compressed chunk, also one that grew: a thread then hands it over at once. */
+/** Room for a whole compressed chunk, even one that grew, so that it comes back in one piece. */
 const OUTPUT_BYTES = CHUNK_BYTES + 128 * 1024;
-/** As many chunks are compressed at a time; the process's last thread is left to its files. */
+/** Chunks compressed at a time. Leaves one of the four threads in Node.js's pool for file access. */
 const CONCURRENCY = 3;
 /** How far back compressed data may refer. */
 const WINDOW_BYTES = 32 * 1024;
 
-/** No name, no time, unknown system: two archives of the same content are equal. */
+/** Names no file, time or system, so that two archives of the same content are equal. */
 const HEADER = Buffer.from([0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 0xff]);
 
 /**
- * Compresses with several threads, into one ordinary gzip stream. Each chunk knows the end of the one before, so that the
- * result is hardly larger than that of a single thread.
+ * Compresses with several threads, into one ordinary gzip stream. The end of each chunk is the dictionary for the next,
+ * so that the result is hardly larger than that of a single thread.
  */
 export async function* gzipInParallel(content: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
   const compressing: Promise<Buffer>[] = [];
@@ -30,7 +30,7 @@ export async function* gzipInParallel(content: AsyncIterable<Buffer>): AsyncGene
       dictionary: window,
       finishFlush: constants.Z_SYNC_FLUSH,
     });
-    // Whoever takes it hears of a failure.
+    // Prevents an unhandled rejection: a failure is thrown only later, where the chunk is awaited.
     compressed.catch(() => {});
     compressing.push(compressed);
     window = chunk.subarray(-WINDOW_BYTES);

@@ -8,7 +8,7 @@ import { createTestProject } from "../../testing/create-test-project.ts";
 import { mountSmallDisk } from "../../testing/mount-small-disk.ts";
 import { packBundle, resolveBundleDir } from "./pack-bundle.ts";
 
-test("a full disk is told as such and isn't kept full", async ({ skip }) => {
+test("reports a full disk, and deletes the incomplete bundle", async ({ skip }) => {
   const { root, write } = createTestProject();
   write({ "staging/packed": randomBytes(1_000_000).toString("latin1") });
   const project = { accountScope: null, homeDir: join(root, "home"), projectId: "shop-1" };

@@ -12,7 +12,7 @@ export interface PackedBundle extends EncryptedBundleResult {
   encryptedPath: string;
 }
 
-/** Makes one encrypted file of a staged bundle, in place of that of an earlier upload. */
+/** Packs a staged bundle into one encrypted file, which replaces that of an earlier upload. */
 export async function packBundle({
   project,
   signal,
@@ -33,7 +33,7 @@ export async function packBundle({
     });
     return { ...encrypted, encryptedPath };
   } catch (error) {
-    // On a full disk, the state that tells of it needs the room.
+    // Frees space: on a full disk, this error couldn't be saved in the state.
     await rm(encryptedPath, { force: true });
     signal.throwIfAborted();
     throw (error as NodeJS.ErrnoException).code === "ENOSPC"
@@ -44,7 +44,7 @@ export async function packBundle({
 
 const FULL = "There isn't enough free disk space to pack the bundle. Free some space, then upload it again.";
 
-/** Holds what is made for an upload alone. */
+/** Holds only files that are made for an upload. */
 export function resolveBundleDir(project: DesktopInitProject): string {
   return join(resolveDesktopInitProjectStateDir(project), "bundle");
 }

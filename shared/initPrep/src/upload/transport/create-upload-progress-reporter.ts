@@ -1,25 +1,25 @@
 export interface BundleUploadProgress {
-  /** What storage has. */
+  /** How many bytes storage has confirmed. */
   confirmedBytes: number;
-  /** What is on its way in requests that haven't ended. */
+  /** How many bytes are in requests that haven't ended. */
   transferringBytes: number;
   uploadedBytes: number;
   totalBytes: number;
 }
 
 export interface UploadProgressReporter {
-  /** Without force, a small change soon after the last report goes out with a later one. */
+  /** `force` reports at once. By default, a small change soon after the last report waits for a later report. */
   setProgress(bytes: { confirmedBytes: number; transferringBytes: number }, options?: { force?: boolean }): void;
   /** Runs a step after the reports made so far. */
   enqueue(step: () => unknown): Promise<unknown>;
-  /** Resolves when everybody has heard how far it is. */
+  /** Resolves once the latest progress is reported. */
   flush(): Promise<unknown>;
 }
 
 const UPLOAD_PROGRESS_MIN_INTERVAL_MS = 1_000;
 const UPLOAD_PROGRESS_MIN_BYTES = 8 * 1024 ** 2;
 
-/** Tells one thing after the other. Once a listener has failed, nothing more is told, and all that follows fails too. */
+/** Runs reports and enqueued steps one after another. Once one has failed, later ones aren't run and fail, too. */
 export function createUploadProgressReporter({
   onProgress,
   totalBytes,
@@ -49,7 +49,7 @@ export function createUploadProgressReporter({
       uploadedBytes === totalBytes ||
       Math.abs(uploadedBytes - reported.uploadedBytes) >= UPLOAD_PROGRESS_MIN_BYTES ||
       performance.now() - reported.at >= UPLOAD_PROGRESS_MIN_INTERVAL_MS;
-    // Slow listeners hear less often, rather than later and later.
+    // Slow listeners get fewer reports, rather than ever later ones.
     if (!onProgress || !isDue || (isTelling && !force)) return;
     isReported = true;
     reported = { uploadedBytes, at: performance.now() };
@@ -63,7 +63,7 @@ export function createUploadProgressReporter({
 
   function enqueue(step: () => unknown): Promise<unknown> {
     queue = queue.then(step);
-    // Whoever flushes hears of a failure.
+    // Prevents an unhandled rejection: the caller of `flush` gets the failure.
     queue.catch(() => {});
     return queue;
   }

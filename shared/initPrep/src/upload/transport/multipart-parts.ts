@@ -8,7 +8,7 @@ export function normalizeMultipartPartNumberForLocal(value: unknown): number {
   throw new Error("Desktop init multipart part number is invalid.");
 }
 
-/** One entry for each number, the last one given, in the order of the numbers. Later lists win. */
+/** Merges the lists into one entry for each part number, sorted by number. The last entry for a number counts. */
 export function mergeCompletedMultipartParts(...lists: unknown[]): CompletedMultipartPart[] {
   const parts = new Map<number, CompletedMultipartPart>();
   for (const value of lists.flatMap((list) => (Array.isArray(list) ? list : []))) {

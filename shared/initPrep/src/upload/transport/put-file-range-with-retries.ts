@@ -7,24 +7,24 @@ import { calculateRetryDelayMs, UPLOAD_TIMING } from "./upload-timing.ts";
 const UPLOAD_RETRY_COUNT = 6;
 
 export interface BundleUploadRetryEvent {
-  /** The one that failed, counted from 1. */
+  /** The number of the failed attempt, counted from 1. */
   attempt: number;
   delayMs: number;
   error: unknown;
 }
 
 export interface PutWithRetriesOptions extends Omit<PutFileRangeOptions, "onBytes"> {
-  /** Hears how many bytes of the range are on their way; 0 when an attempt has failed. */
+  /** Called with the number of bytes that the attempt has sent so far; 0 when it has failed. */
   onAttemptBytes(count: number): void;
-  /** Each failure is waited for before the next attempt. */
+  /** Called after a failure, and awaited before the next attempt. */
   onRetry?(event: BundleUploadRetryEvent): unknown;
-  /** After a success that took more than one attempt. */
+  /** Called after a success that took more than one attempt. */
   onRecovered?(): unknown;
-  /** Asked once, when storage no longer takes the address. */
+  /** Called once, when storage no longer accepts the URL. */
   refreshUploadUrl?(): Promise<string>;
 }
 
-/** Sends a part of a file, again and again while the reason of a failure can pass by itself. */
+/** Sends a part of a file, and retries after temporary failures. */
 export async function putFileRangeWithRetries({
   onAttemptBytes,
   onRecovered,

@@ -13,11 +13,11 @@ export interface PutFileRangeOptions {
   filePath: string;
   startByte?: number;
   endByteExclusive: number;
-  /** Whoever has it may write there. */
+  /** A secret: anyone who has the URL can write there. */
   uploadUrl: string;
   headers?: Readonly<Record<string, string>>;
   asksFirst?: boolean;
-  /** Hears of each chunk that goes to the connection. */
+  /** Called with the size of each chunk that is sent. */
   onBytes?(count: number): void;
   signal?: AbortSignal | null;
   timing?: UploadTiming;
@@ -46,7 +46,7 @@ export async function putFileRange({
 }: PutFileRangeOptions): Promise<PutFileRangeResult> {
   signal?.throwIfAborted();
   const url = URL.parse(uploadUrl);
-  // The parser's own error repeats the address.
+  // `new URL` would throw an error that repeats the URL.
   if (!url) throw new Error("Desktop init upload URL is invalid.");
   const file = await open(filePath);
   let watch: ConnectionWatch | undefined;
@@ -70,7 +70,7 @@ interface ConnectionWatch {
   end(): void;
 }
 
-/** Ends a request that makes no progress. What was read before the connection stands counts from then on. */
+/** Ends a request that makes no progress. Counts bytes as sent only once it is connected. */
 function watchConnection(
   request: ClientRequest,
   { host, onBytes, timing }: { host: string; onBytes(count: number): void; timing: UploadTiming },
@@ -84,7 +84,7 @@ function watchConnection(
     if (request.reusedSocket) connect();
     else socket.once("encrypted" in socket ? "secureConnect" : "connect", connect);
   });
-  // An answer that trickles in would count as traffic for ever.
+  // A fixed limit for the response: if it trickles in, the idle timeout never fires.
   request.once("finish", () => {
     clearTimeout(timer);
     timer = setTimeout(timeOut, timing.idleTimeoutMs);

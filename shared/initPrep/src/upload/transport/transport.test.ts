@@ -17,7 +17,7 @@ const SECRET = "signature=hush";
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
 
-/** Storage that answers each request for a part as the next of its answers says, and from then on takes everything. */
+/** Starts a storage server that sends the `answers` for a part, one for each request, and then accepts the part. */
 async function begin(answers: Partial<Record<number, Answer[]>> = {}, idleTimeoutMs = 20_000) {
   const folder = mkdtempSync(join(tmpdir(), "transport-"));
   const filePath = join(folder, "bundle");
@@ -80,7 +80,7 @@ const status =
 const hangUp: Answer = ({ socket }) => socket.destroy();
 const keepSilent: Answer = () => {};
 
-test("a file goes up in parts or whole, and the counters add up on the way", async () => {
+test("uploads a file in parts or whole, and each progress report adds up", async () => {
   const { events, progress, sendParts, sendWhole, stored } = await begin();
   expect(await sendParts()).toEqual([1, 2, 3].map((partNumber) => ({ partNumber, etag: `"etag-${partNumber}"` })));
   expect(await sendWhole()).toMatchObject({ ok: true, statusCode: 200 });
@@ -98,10 +98,10 @@ test("a file goes up in parts or whole, and the counters add up on the way", asy
 });
 
 test.each([
-  ["an address that has expired", [status(403)], ["recovered"]],
+  ["an expired URL", [status(403)], ["recovered"]],
   ["a busy storage", [status(503), status(429)], ["retry", "retry", "recovered"]],
-  ["a connection that breaks", [hangUp], ["retry", "recovered"]],
-])("a part gets past %s", async (_name, answers, told) => {
+  ["a broken connection", [hangUp], ["retry", "recovered"]],
+])("uploads a part despite %s", async (_name, answers, told) => {
   const { addresses, events, sendParts, stored, waits } = await begin({ 2: answers });
   await sendParts();
   expect(stored.get(2)).toBe("4567");
@@ -110,7 +110,7 @@ test.each([
   expect(addresses.filter((address) => address.includes("fresh")).length).toBe(told.includes("retry") ? 0 : 1);
 });
 
-test("a file gets past a proxy that refuses to be asked first", async () => {
+test("uploads a file through a proxy that rejects Expect: 100-continue", async () => {
   const { sendParts, server, stored, waits } = await begin();
   server.on("checkContinue", (_request, response) => response.writeHead(417).end());
   await sendParts();
@@ -120,9 +120,9 @@ test("a file gets past a proxy that refuses to be asked first", async () => {
 
 const always = (answer: Answer) => Array.from({ length: 9 }, () => answer);
 test.each<[name: string, answer: Answer, tries: number, error: object]>([
-  ["refuses a new address too", status(403), 2, { statusCode: 403, message: expect.stringContaining("rejected") }],
+  ["rejects a new URL, too", status(403), 2, { statusCode: 403, message: expect.stringContaining("rejected") }],
   ["knows no such upload", status(404), 1, { message: expect.stringMatching(/status 404 \(Not Found\)\.$/) }],
-  ["points elsewhere", status(307, { location: "/elsewhere" }), 1, { statusCode: 307 }],
+  ["redirects", status(307, { location: "/elsewhere" }), 1, { statusCode: 307 }],
   [
     "gives no ETag",
     (request, response) => request.resume().on("end", () => response.end()),
@@ -131,7 +131,7 @@ test.each<[name: string, answer: Answer, tries: number, error: object]>([
   ],
   ["stays busy", status(503), 6, { desktopInitErrorReason: "http_503", retryable: true }],
   ["hangs up", hangUp, 6, { desktopInitErrorCode: "desktop_init_bundle_upload_interrupted", retryable: true }],
-])("an upload ends when storage %s, and keeps its address to itself", async (_name, answer, tries, expected) => {
+])("an upload fails when storage %s, and its error doesn't contain the URL", async (_name, answer, tries, expected) => {
   const { addresses, events, sendParts, waits } = await begin({ 2: always(answer) });
   const error = await sendParts().catch((error: unknown) => error);
   expect(error).toMatchObject(expected);
@@ -145,13 +145,13 @@ test.each<[name: string, answer: Answer, tries: number, error: object]>([
   });
 });
 
-test("a request without an answer ends", async () => {
+test("a request without a response times out", async () => {
   const { addresses, sendWhole } = await begin({ 0: always(keepSilent) }, 50);
   await expect(sendWhole()).rejects.toMatchObject({ code: "ETIMEDOUT", message: expect.stringContaining("timed out") });
   expect(addresses.length).toBe(6);
 });
 
-test("a host that can't be reached is named, with what its addresses said", async () => {
+test("names a host that can't be reached, and the errors of its addresses", async () => {
   const { filePath, timing } = await begin();
   // Takes connections, and doesn't speak TLS.
   const silent = createTcpServer((socket) => void socket.resume());
@@ -179,7 +179,7 @@ test("a host that can't be reached is named, with what its addresses said", asyn
   });
 });
 
-test("the first failure stops the other parts, and theirs is not told", async () => {
+test("the first failure stops the other parts, whose errors aren't reported", async () => {
   const { addresses, progress, sendParts } = await begin({ 1: [keepSilent], 2: [status(404)], 3: always(keepSilent) });
   await expect(sendParts()).rejects.toThrow("404");
   expect(addresses.length).toBeLessThanOrEqual(3);

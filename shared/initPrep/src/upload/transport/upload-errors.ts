@@ -1,7 +1,7 @@
 import { STATUS_CODES } from "node:http";
 import { isObject, readText } from "@orvane/forgebay-core/read-value";
 
-/** What a failed transfer tells beside its message. Addresses are secrets: none is ever part of it. */
+/** The error of a failed transfer. It never contains an upload URL, since those are secrets. */
 export interface DesktopInitBundleUploadError extends Error {
   code?: string;
   desktopInitErrorCode?: string;
@@ -39,7 +39,7 @@ export function isRetryableDesktopInitUploadError(error: unknown): boolean {
   );
 }
 
-/** Storage no longer takes the address. */
+/** Whether storage no longer accepts the upload URL. */
 export function isDesktopInitUploadRejectedError(error: unknown): boolean {
   return isObject(error) && error.desktopInitErrorCode === FAILED_CODE && error.statusCode === 403;
 }
@@ -72,7 +72,7 @@ export function createUploadConnectError(host: string, cause: AggregateError): D
   );
 }
 
-/** The usual name of the status tells enough; what storage itself says could repeat the address. */
+/** Uses the standard phrase for the status: what storage itself says could repeat the upload URL. */
 export function createDesktopInitBundleUploadError(statusCode: number): DesktopInitBundleUploadError {
   const phrase = STATUS_CODES[statusCode];
   const message =
@@ -82,7 +82,7 @@ export function createDesktopInitBundleUploadError(statusCode: number): DesktopI
   return createError(message, { desktopInitErrorCode: FAILED_CODE, statusCode });
 }
 
-/** What remains when all attempts failed for reasons that pass by themselves. */
+/** The error once all attempts have failed for temporary reasons. */
 export function createDesktopInitBundleUploadInterruptedError(cause: unknown): DesktopInitBundleUploadError {
   if (isInterruptedError(cause)) return cause as unknown as DesktopInitBundleUploadError;
   const { code, message, statusCode } = isObject(cause) ? cause : {};

@@ -13,7 +13,7 @@ export interface UploadFilePartOptions
   refreshPartUploadUrl(partNumber: number): Promise<string>;
 }
 
-/** Sends one part. When all attempts failed for reasons that pass by themselves, the error says so. */
+/** Sends one part. If all attempts fail for temporary reasons, the error says that the upload was interrupted. */
 export async function uploadFilePartWithRetries({
   onPartBytes,
   part: { partNumber, ...range },

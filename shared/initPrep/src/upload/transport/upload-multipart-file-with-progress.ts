@@ -17,20 +17,20 @@ const UPLOAD_PART_CONCURRENCY = 3;
 
 export interface UploadMultipartFileOptions
   extends Pick<UploadFilePartOptions, "filePath" | "refreshPartUploadUrl" | "signal" | "timing"> {
-  /** What still has to be sent. */
+  /** The parts that still have to be sent. */
   parts: readonly MultipartUploadPartRange[];
-  /** The whole plan. */
+  /** All parts of the file. */
   allParts?: readonly MultipartPartRange[];
   completedParts?: readonly CompletedMultipartPart[];
   totalBytes: number;
-  /** Hears of a part in place of `onProgress`, and is waited for before the next one begins. */
+  /** Called for each complete part in place of `onProgress`. Only the worker that has sent the part waits for it. */
   onPartComplete(part: CompletedMultipartPart, progress: { transferringBytes: number }): Promise<unknown>;
   onProgress(progress: BundleUploadProgress): unknown;
   onRetry?(event: BundleUploadRetryEvent & { partNumber: number }): unknown;
   onRecovered?(partNumber: number): unknown;
 }
 
-/** Sends parts of a file side by side, and gives all that storage has by then. The first failure stops the others. */
+/** Sends parts of a file side by side. Returns all parts that storage has then. The first failure stops the others. */
 export async function uploadMultipartFileWithProgress({
   allParts,
   completedParts = [],
@@ -53,7 +53,7 @@ export async function uploadMultipartFileWithProgress({
   const stopped = signal ? AbortSignal.any([signal, stop.signal]) : stop.signal;
   const waiting = parts.values();
   const workers = Array.from({ length: Math.min(UPLOAD_PART_CONCURRENCY, parts.length) }, async () => {
-    // All take from the same list.
+    // All workers take their parts from the same iterator.
     for (const part of waiting) {
       stopped.throwIfAborted();
       await sendPart(part);

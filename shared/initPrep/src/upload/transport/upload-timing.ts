@@ -3,11 +3,11 @@ import { createUploadAbortError } from "./upload-errors.ts";
 
 /** How long a transfer waits. Tests wait less. */
 export interface UploadTiming {
-  /** Until the connection stands, its encryption included. */
+  /** Limits the time until the connection is established, including TLS. */
   connectTimeoutMs: number;
-  /** Without any traffic, and for the answer once everything was sent. */
+  /** Limits the time without any traffic, and the wait for the answer once everything was sent. */
   idleTimeoutMs: number;
-  /** Between two attempts; fails as soon as the signal fires. */
+  /** Waits between two attempts. Fails as soon as the signal fires. */
   wait(durationMs: number, signal?: AbortSignal | null): Promise<void>;
 }
 
@@ -28,7 +28,7 @@ export async function sleepWithSignal(durationMs: number, signal?: AbortSignal |
 const UPLOAD_RETRY_BASE_DELAY_MS = 1_000;
 const UPLOAD_RETRY_MAX_DELAY_MS = 30_000;
 
-/** Grows with each failed attempt, and spreads those that failed together. */
+/** Grows with each failed attempt. Varies at random, so that requests that failed together don't retry together. */
 export function calculateRetryDelayMs(failedAttempt: number): number {
   const delay = Math.min(UPLOAD_RETRY_MAX_DELAY_MS, UPLOAD_RETRY_BASE_DELAY_MS * 2 ** Math.max(0, failedAttempt - 1));
   return Math.round(delay * (0.75 + Math.random() / 2));
