@@ -1,9 +1,9 @@
 /*
  * own-localhost: gives the programs of a practice machine a localhost of their own.
  *
- * Preloaded with MACHINE_ADDRESS=127.x.y.z, it lets them listen there in place of localhost and of all interfaces, and
- * leads their connections to localhost there. So two machines can use one port, also beside a server on this computer's
- * localhost, but not beside one on all its interfaces.
+ * Preloaded with MACHINE_ADDRESS=127.x.y.z, it lets them listen at that address in place of localhost and of all
+ * interfaces, and sends their connections to localhost there. So two machines can use the same port. They can also
+ * share it with a server on this computer's localhost, but not with one that listens on all interfaces.
  * Statically linked programs don't load it.
  */
 #define _GNU_SOURCE
@@ -15,11 +15,11 @@
 
 typedef int use_address(int, const struct sockaddr *, socklen_t);
 
-/* By port: one more than the socket with which this program listens there for one of the two families alone. */
+/* For each port: 1 + the descriptor of this program's socket that listens there for one address family only; else 0. */
 static int listeners[65536];
 
 typedef struct {
-  /* 0 when it isn't localhost or all of this computer. */
+  /* The address family, or 0 if the address is neither localhost nor all interfaces. */
   sa_family_t family;
   in_port_t port;
   int is_any;
@@ -70,13 +70,13 @@ static int use_host(use_address *use, int socket, sa_family_t family, in_addr_t 
   return use(socket, (struct sockaddr *)&address, sizeof address);
 }
 
-/* Whether this program listens on the port with another socket, for the other family alone. */
+/* Whether another socket of this program already listens on the port, for the other family only. */
 static int has_twin(in_port_t port, sa_family_t family) {
   struct sockaddr_storage address;
   socklen_t size = sizeof address;
   int twin = listeners[ntohs(port)] - 1;
   if (twin < 0 || getsockname(twin, (struct sockaddr *)&address, &size) != 0 || address.ss_family == family) return 0;
-  /* Both families have the port in one place. The number may be another socket's by now. */
+  /* Both families have the port at the same offset. The descriptor may belong to another socket by now. */
   return ((struct sockaddr_in *)&address)->sin_port == port;
 }
 
@@ -84,14 +84,14 @@ int bind(int socket, const struct sockaddr *address, socklen_t size) {
   use_address *use = (use_address *)dlsym(RTLD_NEXT, "bind");
   in_addr_t own;
   Local local = read_local(address, size);
-  /* A client that binds to any address and port may be on its way to the network. */
+  /* Clients also bind to any address and any port, before they connect to the network. */
   int is_server = local.family && !(local.is_any && !local.port);
   if (!is_server || read_option(socket, SOL_SOCKET, SO_TYPE) != SOCK_STREAM || !read_own(&own)) {
     return use(socket, address, size);
   }
   int is_for_both = local.family == AF_INET6 && local.is_any && read_option(socket, IPPROTO_IPV6, IPV6_V6ONLY) == 0;
   if (!is_for_both && local.port && has_twin(local.port, local.family)) {
-    /* One of the two gets everything; the other waits where nobody comes. */
+    /* The other socket gets all connections. This one listens at an address that nobody uses. */
     return use_host(use, socket, local.family, (own & htonl(0xffffff00)) | htonl(1), 0);
   }
   int result = use_host(use, socket, local.family, own, local.port);

@@ -1,8 +1,8 @@
 /*
  * port-probe PORT: would localhost:PORT reach a server that already listens?
  *
- * Ends with 0 when it is free, 1 when a server listens there, whose address it prints, 3 when this user may not listen
- * on the port, and 2 when it can't tell, for the reason on its error output. It never listens itself.
+ * Exits with 0 if the port is free, 1 if a server listens there, 2 if it can't tell, and 3 if this user may not listen
+ * on the port. Prints the server's address, or to standard error the reason why it can't tell. It never listens itself.
  *
  * port-probe --relay PORT: joins the connection that is its standard input and output to 127.0.0.1:PORT.
  */
@@ -43,7 +43,7 @@ static int fail(const char *what) {
 
 #ifdef __APPLE__
 
-/* Reads the system's list, since a connection would disturb the server and a bind sees no wildcard addresses. */
+/* Reads the system's list: a connection would disturb the server, and `bind` misses servers at wildcard addresses. */
 static int find_listener(int port) {
   FILE *list = popen("/usr/sbin/netstat -an -p tcp", "r");
   if (!list) return fail("netstat");
@@ -67,7 +67,7 @@ static int find_listener(int port) {
   return answer;
 }
 
-/* launchd can hold the low ports, whatever this user may do. */
+/* Every port is allowed: even for those below 1024, launchd can listen on this user's behalf. */
 static int may_listen(int port) {
   (void)port;
   return FREE;
@@ -75,7 +75,7 @@ static int may_listen(int port) {
 
 #else
 
-/* Looks through one of the kernel's lists, whose addresses are words of 32 bits in the order of this processor. */
+/* Searches one of the kernel's lists of sockets. Addresses in it are 32-bit words in this processor's byte order. */
 static int search(const char *path, int family, int port) {
   FILE *list = fopen(path, "r");
   /* Without IPv6 there is no list of it. */
@@ -109,7 +109,7 @@ static int find_listener(int port) {
 static int may_listen(int port) {
   int probe = socket(AF_INET, SOCK_STREAM, 0);
   if (probe < 0) return fail("socket");
-  /* Else connections that ended a moment ago would count. */
+  /* Lets `bind` ignore connections that ended a moment ago. */
   int on = 1;
   setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   struct sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons((uint16_t)port)};
@@ -121,17 +121,17 @@ static int may_listen(int port) {
 
 #endif
 
-/* The client is the standard input, and may be the error output too: nothing here may write a message. */
+/* Standard input is the client's connection, and standard error may be too: nothing here may write a message. */
 static int sides[2] = {STDIN_FILENO, -1};
 
-/* Ends both connections in a way that nobody takes for the end of the data. */
+/* Resets both connections, so that neither side mistakes this for the regular end of the data. */
 static void break_off(void) {
   struct linger at_once = {.l_onoff = 1, .l_linger = 0};
   for (int i = 0; i < 2; i++) setsockopt(sides[i], SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
   _exit(1);
 }
 
-/* Passes on what one side sends, and that it has sent everything. */
+/* Passes on what one side sends, and then the end of its data. */
 static void *pass_on(void *side) {
   int from = *(int *)side, to = sides[from == sides[0]];
   char data[64 * 1024];

@@ -1,9 +1,9 @@
 /*
  * pty-bridge --cols N --rows N -- PROGRAM [ARGUMENT]...: runs a program in a terminal of its own.
  *
- * Standard input is what a person types there, standard output what the terminal shows, and a line "resize COLS ROWS" on
- * descriptor 4 changes its size. It ends as the program does. It ends the program when a signal asks it to, and when
- * its own input ends.
+ * Standard input is what a person types there, standard output what the terminal shows, and a line "resize COLS ROWS"
+ * on descriptor 4 changes its size. The bridge ends with the program's exit code or signal. It ends the program when it
+ * gets a signal itself, and when its own input ends.
  */
 #define _GNU_SOURCE
 #include <errno.h>
@@ -25,7 +25,7 @@
 
 enum { CONTROL = 4, CANNOT_RUN = 127, GRACE_SECONDS = 2, LAST_OUTPUT_MS = 100, LOOK_MS = 500 };
 
-/* Bytes on their way from one descriptor to another. Without a source no more will come. */
+/* Bytes on their way from one descriptor to another. `from` is -1 once no more will come. */
 struct flow {
   int from, to;
   size_t begin, end;
@@ -55,11 +55,11 @@ int main(int argc, char **argv) {
 static void take_signal(int number) {
   int before = errno;
   char byte = (char)number;
-  /* When it is full, there is enough to wake up for. */
+  /* Ignores a full pipe: it wakes `poll`, too. */
   if (write(wake[1], &byte, 1) < 0) errno = before;
 }
 
-/* The program doesn't get it, and nobody here waits for it. */
+/* Keeps the program from inheriting the descriptor, and makes it non-blocking. */
 static void own(int descriptor) {
   fcntl(descriptor, F_SETFD, FD_CLOEXEC);
   fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
@@ -90,7 +90,7 @@ static int is_over(ssize_t count) {
   return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR);
 }
 
-/* Moves what can be moved at once. */
+/* Moves what it can without blocking. */
 static void carry(struct flow *flow) {
   if (flow->begin == flow->end) {
     ssize_t count = read(flow->from, flow->bytes, sizeof flow->bytes);
@@ -111,7 +111,7 @@ static struct pollfd await(const struct flow *flow) {
   return (struct pollfd){.fd = flow->from, .events = POLLIN};
 }
 
-/* Reads whole lines; the client writes them in one piece. */
+/* Expects whole lines: the client writes each in one piece. */
 static void resize(int *control, int terminal) {
   char lines[4096];
   ssize_t count = read(*control, lines, sizeof lines - 1);
@@ -124,22 +124,22 @@ static void resize(int *control, int terminal) {
   }
 }
 
-/* Gives how the program has ended, once all that it has shown has gone out. */
+/* Returns the program's exit status, once all of its output is written. */
 static int serve(pid_t program, int terminal) {
   static struct flow typed = {.from = STDIN_FILENO}, shown = {.to = STDOUT_FILENO};
   typed.to = shown.from = terminal;
   int control = CONTROL, status = 0, is_running = 1, is_asked = 0;
 
   while (is_running || shown.from >= 0 || shown.begin < shown.end) {
-    /* A program that reads nothing must not hide that the client has gone: its hang-up is told without being asked for. */
+    /* Notices that the client is gone even if the program reads nothing: `poll` reports hang-ups without `events`. */
     int is_held_up = typed.begin < typed.end && !is_asked;
     struct pollfd watched[] = {{.fd = wake[0], .events = POLLIN}, {.fd = control, .events = POLLIN}, await(&typed), await(&shown),
                                {.fd = is_held_up ? STDIN_FILENO : -1}};
-    /* What the program has left behind may keep its terminal open. */
+    /* Waits only briefly for the last output: processes that the program has left behind may keep its terminal open. */
     int is_last = !is_running && shown.begin == shown.end;
     int patience = is_last ? LAST_OUTPUT_MS : -1;
 #ifdef __APPLE__
-    /* It tells no hang-up that isn't asked for. Whoever has lost the client belongs to the first process. */
+    /* macOS doesn't report a hang-up without `events`. Once the client is gone, process 1 is the parent. */
     if (is_held_up && !is_last) patience = LOOK_MS;
     if (is_held_up && getppid() == 1) typed.from = -1;
 #endif
@@ -166,7 +166,7 @@ static int serve(pid_t program, int terminal) {
 
 static int end_like(int status) {
   if (!WIFSIGNALED(status)) return WEXITSTATUS(status);
-  /* The program has written its memory to the disk, if anyone wanted that. */
+  /* Prevents a core dump of the bridge. The program has already written its own, if it was to. */
   setrlimit(RLIMIT_CORE, &(struct rlimit){0});
   signal(WTERMSIG(status), SIG_DFL);
   raise(WTERMSIG(status));

@@ -18,7 +18,7 @@ export function ensureForgebayAccountDir(place: AccountPlace): Promise<string> {
   return ensurePrivateFolder(resolveForgebayAccountDir(place));
 }
 
-/** Leaves a note in the account's folder that says whose it is. */
+/** Writes a file into the account's folder that says whose it is. */
 export async function writeForgebayAccountMetadata(place: {
   accountScope: ForgebayAccountScope;
   homeDir?: string;

@@ -1,14 +1,14 @@
 import { join } from "node:path";
 import { assertProjectId, resolveForgebayDir } from "./state-directory.ts";
 
-/** Names the local state of one signed-in user against one backend deployment. */
+/** Identifies the local state of one signed-in user on one backend deployment. */
 export interface ForgebayAccountScope {
   version: 1;
   /** "main", or "preview:" and the name of a preview deployment. */
   namespace: string;
   /** Names the account's folder. */
   accountKey: string;
-  /** The same for one user in every namespace. */
+  /** Identifies the user, with the same value in every namespace. */
   ownerKey: string;
   email: string | null;
 }
@@ -58,7 +58,7 @@ export function resolveForgebayAccountCodexAuthHome(place: AccountPlace): string
   return join(resolveForgebayAccountCodexDir(place), "auth");
 }
 
-/** Lies outside the account's folder, on a short path. */
+/** Lies outside the account's folder: gpg may put its sockets there, whose paths must be short. */
 export function resolveForgebayAccountGitSigningDir({ accountScope, homeDir }: AccountPlace): string {
   return join(resolveForgebayDir(homeDir), "gs", "a", accountScope.accountKey.slice(0, 16));
 }

@@ -45,14 +45,14 @@ test.each([
   ["[]", "Active Convex target must be an object."],
   ['{"mode":"preview"}', "Forgebay preview account scope requires a Convex preview deployment name."],
   ["{", "JSON"],
-])("a target file of %s", async (text, expected) => {
+])("reads the file that names the deployment, or refuses it: %s", async (text, expected) => {
   if (text !== undefined) writeFileSync(join(homeDir, ".convex-target.json"), text);
   const target = readForgebayAccountActiveConvexTarget({ repoRoot: homeDir });
   if (typeof expected === "string") await expect(target).rejects.toThrow(expected);
   else expect(await target).toEqual(expected);
 });
 
-test("an account's note replaces the old one as a whole and belongs to its owner", async () => {
+test("an account's metadata file is replaced as a whole, and only its owner can read it", async () => {
   const accountScope = createForgebayAccountScope({ viewerUserId: "user1", email: " me@orvane.example " });
   const folder = resolveForgebayAccountDir({ accountScope, homeDir });
   mkdirSync(folder, { recursive: true, mode: 0o755 });

@@ -14,12 +14,12 @@ test.each<[string, string]>([
     "invalid_alias",
   ]),
   ["a".repeat(47), "alias_too_long"],
-])("alias %j: %s", (text, expected) => {
+])("validates the alias %j: %s", (text, expected) => {
   const result = validateAliasForPrefixLength(text, 16);
   expect(result.ok ? result.alias : result.code).toBe(expected);
 });
 
-test("the limit leaves room for the owner's namespace, and at least one character", () => {
+test("the length limit of an alias leaves room for the owner's namespace, and is at least one character", () => {
   expect(validateAliasForPrefixLength("a".repeat(47), 16)).toMatchObject({
     message: "alias too long: max length is 46 characters",
   });
@@ -30,6 +30,6 @@ test.each([
   ["My cool_App!", "my-cool-app"],
   ["2024 Data", "2024-data"],
   ["___", "project"],
-])("a folder named %j proposes %j", (name, alias) => {
+])("for a folder named %j, proposes the alias %j", (name, alias) => {
   expect(slugify(name)).toBe(alias);
 });

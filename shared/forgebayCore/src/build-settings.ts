@@ -1,4 +1,4 @@
-/** Values that the service fixes. A build replaces them through `ORVANE_BUILD`; the defaults name no real host. */
+/** Values that depend on the service. A build replaces them through `ORVANE_BUILD`; the defaults name no real host. */
 export interface BuildSettings {
   /** State profile: "dev" for development builds, empty for packaged ones. */
   stateProfile: string;
@@ -11,20 +11,23 @@ export interface BuildSettings {
   /** The backend platform's domains: for realtime clients and for HTTP routes. */
   backendClientDomain: string;
   backendSiteDomain: string;
-  /** Public relay endpoint. */
+  /** The service's public relay, through which scans can reach a model. */
   relayBaseUrl: string;
   /** Domain of the compute provider's per-port hosts. */
   portHostDomain: string;
-  /** Goes into the names of machines in stable local addresses; the web application's own text, less its last NUL. */
+  /**
+   * Hashed together with a machine's id to name the machine in local addresses. Must be the web application's value,
+   * without its final NUL.
+   */
   localPreviewHashDomain: string;
-  /** Goes into the key that wraps a bundle's key for its machine; the machine side's own text. */
+  /** HKDF info for the key that encrypts a bundle's key for its machine. Must be the same as on the machine. */
   initKeyEnvelopeInfo: string;
   /** Folder of the AppImage releases: one JSON file for each processor architecture, and the releases themselves. */
   updateFeedUrl: string;
   /** Address of the crash-report service; empty turns reporting off. */
   crashReportDsn: string;
   crashReportEnvironment: string;
-  /** Names the build in crash reports; empty for one named after the app's version. */
+  /** Names the build in crash reports; if empty, the app's version does. */
   crashReportRelease: string;
   /** Share of operations to trace, from 0 to 1, as text. */
   crashReportTracesSampleRate: string;

@@ -13,13 +13,13 @@ beforeEach(() => {
 afterEach(() => rmSync(root, { recursive: true }));
 
 test.each([
-  ["the nearest", { version: " 2.0.1 " }, "2.0.1"],
-  ["no version", {}, "1.0.0"],
+  ["a version in the nearest manifest", { version: " 2.0.1 " }, "2.0.1"],
+  ["a manifest without a version", {}, "1.0.0"],
   ["a damaged manifest", "{", "1.0.0"],
-  ["a date that is none", { forgebayReleasedAt: "soon" }, "1.0.0"],
+  ["an invalid release date", { forgebayReleasedAt: "soon" }, "1.0.0"],
   ["a release date alone", { forgebayReleasedAt: "2025-01-31" }, null],
   ["an unknown version", { version: "unknown" }, null],
-])("the version sent with %s", (_name, inner, version) => {
+])("finds the version that the client sends: %s", (_name, inner, version) => {
   writeFileSync(join(root, "package.json"), '{"version":"1.0.0"}');
   writeFileSync(join(root, "inner/package.json"), typeof inner === "string" ? inner : JSON.stringify(inner));
   const headers: Record<string, string> = {};

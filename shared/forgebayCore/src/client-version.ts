@@ -10,7 +10,7 @@ export interface PackageMetadata {
   releasedAt: string | null;
 }
 
-/** Tells the service which version asks; answers it, or null when it is unknown and no header was set. */
+/** Tells the service the client's version. Returns it, or null if it is unknown and no header was set. */
 export function addForgebayClientVersionHeader(headers: Record<string, string>, basePath?: string): string | null {
   const version = readForgebayClientVersion(basePath);
   if (version) headers[FORGEBAY_CLIENT_VERSION_HEADER] = version;
@@ -22,7 +22,7 @@ export function readForgebayClientVersion(basePath?: string): string | null {
   return version === "unknown" ? null : version;
 }
 
-/** From the nearest manifest above a file, by default above the program that runs this code. */
+/** Reads the nearest package.json above `basePath`, by default above the program that runs this code. */
 export function readCurrentPackageMetadata(basePath?: string): PackageMetadata {
   let folder = dirname(resolveBasePath(basePath));
   for (;;) {
@@ -36,7 +36,7 @@ export function readCurrentPackageMetadata(basePath?: string): PackageMetadata {
 function resolveBasePath(basePath: string | undefined): string {
   const path = basePath?.trim();
   if (path) return path.startsWith("file:") ? fileURLToPath(path) : path;
-  // Not the command line: an installed client finds a link there, or nothing, and would report another program's version.
+  // Not `process.argv`: an installed client has a link or nothing there, and would report another program's version.
   return typeof __filename === "string" ? __filename : resolve("package.json");
 }
 

@@ -1,9 +1,9 @@
 import type { Server } from "node:http";
 
-/** Frees the port at once: browsers open connections in advance and would keep it taken with them. */
+/** Frees the port at once by closing all connections: browsers open some in advance, which would keep it in use. */
 export async function closeHttpServer(server: Server): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
-  // Also called when it was closed before.
+  // The callback is also called if the server was closed before.
   server.close(() => resolve());
   server.closeAllConnections();
   await promise;

@@ -1,4 +1,4 @@
-/** A failure that callers tell apart: the message is for people, the code for programs and reports. */
+/** An error with a code, by which callers and reports tell failures apart. The message is for people. */
 export class CodedError<Code extends string = string> extends Error {
   override readonly name: string = "CodedError";
   readonly code: Code;

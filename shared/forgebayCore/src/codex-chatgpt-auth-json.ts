@@ -32,7 +32,7 @@ export function buildCodexChatGptAuthJson({
   return `${JSON.stringify(auth, null, 2)}\n`;
 }
 
-/** Whom an ID token is about. Its signature doesn't matter: it came from OpenAI itself. */
+/** Reads an ID token's claims about the user. The signature isn't checked, since the token came from OpenAI itself. */
 export function readChatGptJwtClaims(idToken: string): ChatGptJwtClaims {
   const claims = readPayload(idToken);
   const auth = readRecord(claims[`${OPENAI.api}/auth`]);

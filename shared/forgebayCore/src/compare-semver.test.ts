@@ -15,7 +15,7 @@ test.each([
   ["1.2.3.4", "1.2.3", null],
   ["1.x.3", "1.2.3", null],
   ["", "1.2.3", null],
-])("%j compared with %j: %s", (first, second, result) => {
+])("compares %j with %j: %s", (first, second, result) => {
   expect(compareSemver(first, second)).toBe(result);
   expect(compareSemver(second, first)).toBe(result && -result);
 });

@@ -12,7 +12,7 @@ export function compareSemver(first: string, second: string): -1 | 0 | 1 | null 
   const byCore = compareLists(a.core, b.core, compare);
   if (byCore !== 0) return byCore;
   const [isReleaseA, isReleaseB] = [a, b].map(({ preRelease }) => preRelease.length === 0);
-  // A release is higher than what led to it.
+  // A release is higher than its pre-releases.
   if (isReleaseA || isReleaseB) return compare(Number(isReleaseA), Number(isReleaseB));
   return compareLists(a.preRelease, b.preRelease, compareIdentifiers);
 }

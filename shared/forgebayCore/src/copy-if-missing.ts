@@ -3,8 +3,8 @@ import { basename, dirname, join } from "node:path";
 import { nameTemporary } from "./replace-file.ts";
 
 /**
- * Copies a folder that its destination lacks; answers whether it did. The copy grows in `stagingDir`, on the same disk,
- * and appears at once and whole: half a copy would pass for a finished one for ever.
+ * Copies a folder unless the destination exists; returns whether it did. The copy is made in `stagingDir`, on the same
+ * disk, and then moved into place. Otherwise, half a copy would count as a complete one from then on.
  */
 export async function copyDirectoryIfMissing({
   source,
@@ -15,14 +15,15 @@ export async function copyDirectoryIfMissing({
   source: string;
   destination: string;
   stagingDir: string;
-  /** Adds to the copy before it appears. */
+  /** Adds files to the copy before it is moved into place. */
   complete?: (copy: string) => Promise<void>;
 }): Promise<boolean> {
   if ((await isDirectory(destination)) || !(await isDirectory(source))) return false;
   const copy = nameTemporary(join(stagingDir, basename(destination)));
   try {
     await mkdir(dirname(destination), { recursive: true, mode: 0o700 });
-    // Links within as they are: resolved ones would lead back into the old folder, as a link to it would.
+    // Keeps relative links relative, and copies the folder behind a link, not the link: otherwise, the copy would lead
+    // back into the old folder.
     const options = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: isCopyable };
     await cp(await realpath(source), copy, options);
     await complete(copy);
@@ -30,7 +31,7 @@ export async function copyDirectoryIfMissing({
     return true;
   } catch (error) {
     await rm(copy, { recursive: true, force: true });
-    // Another copy of the same folder was faster.
+    // Another call may have copied the folder meanwhile.
     if (await isDirectory(destination)) return false;
     throw error;
   }

@@ -1,17 +1,19 @@
 export interface Turns {
-  /** Runs the step after those asked for before it. A failure is its caller's to report; the next step runs all the same. */
+  /**
+   * Runs the step after all earlier ones. If it fails, only its caller gets the error, and the next step still runs.
+   */
   take<Result>(step: () => Promise<Result> | Result): Promise<Result>;
-  /** Resolves when everything asked for so far has ended, well or not. */
+  /** Resolves when all steps so far have ended, even if they failed. */
   whenIdle(): Promise<void>;
 }
 
-/** One thing after the other: for changes of a file or a state that must build on each other. */
+/** Runs steps one after the other, for changes of a file or a state that must build on each other. */
 export function createTurns(): Turns {
   let last: Promise<unknown> = Promise.resolve();
   return {
     take(step) {
       const turn = last.then(step);
-      // Without what the step gave, which would stay in memory until the next one.
+      // Drops the step's result, which would otherwise stay in memory until the next step.
       last = turn.then(
         () => {},
         () => {},

@@ -1,6 +1,6 @@
 const MIB = 1024 ** 2;
 
-/** Limits that every program of the family keeps to when it hands over files through object storage. */
+/** Limits that every Orvane program keeps to when it hands over files through object storage. */
 export const DESKTOP_OBJECT_TRANSFER_MAX_FILE_BYTES = 5 * 1024 * MIB;
 export const DESKTOP_OBJECT_TRANSFER_MAX_BATCH_BYTES = 10 * 1024 * MIB;
 export const DESKTOP_OBJECT_TRANSFER_IMPORT_TIMEOUT_MS = 5 * 60_000;
@@ -8,6 +8,6 @@ export const DESKTOP_OBJECT_TRANSFER_MULTIPART_THRESHOLD_BYTES = 100 * MIB;
 export const DESKTOP_OBJECT_TRANSFER_MULTIPART_PART_SIZE_BYTES = 64 * MIB;
 export const DESKTOP_OBJECT_TRANSFER_UPLOAD_URL_TTL_SECONDS = 15 * 60;
 export const DESKTOP_OBJECT_TRANSFER_DOWNLOAD_URL_TTL_SECONDS = 15 * 60;
-/** Ends while the address still holds. */
+/** Ends the upload before its address expires. */
 export const DESKTOP_WORKSPACE_DOWNLOAD_UPLOAD_TIMEOUT_MS =
   DESKTOP_OBJECT_TRANSFER_UPLOAD_URL_TTL_SECONDS * 1_000 - 60_000;

@@ -1,10 +1,10 @@
 /**
- * Options for a Node program in a group of its own that end it with this process: one that is killed can't do it itself.
- * Windows keeps the parent's id.
+ * Node options for a program in a process group of its own. They end the program once this process is gone, even if
+ * this process was killed. Without effect on Windows, where a program's parent id stays the same.
  */
 export function endWithParent(): string[] {
   const watch = `setInterval(() => process.ppid === ${process.pid} || process.kill(0, "SIGTERM"), 500).unref();`;
-  // A launcher that puts another program in its own place would put it in that of the watch, too.
+  // A launcher that replaces itself with another program would remove this watch. Without `execve`, it can't.
   const script = `process.execve = undefined; ${watch}`;
   return [`--import=data:text/javascript,${encodeURIComponent(script)}`];
 }

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { findOwnTemporaryFolder } from "./find-own-temporary-folder.ts";
 import { resolveForgebayDir } from "./state-directory.ts";
 
-test.runIf(process.getuid)("temporary files that stay lie where nobody else can write", () => {
+test.runIf(process.getuid)("finds a folder for lasting temporary files where no other user can write", () => {
   const home = mkdtempSync(join(tmpdir(), "home-"));
   onTestFinished(() => {
     vi.unstubAllEnvs();
@@ -25,7 +25,7 @@ test.runIf(process.getuid)("temporary files that stay lie where nobody else can 
   const own = join(resolveForgebayDir(home), "tmp");
   expect(findOwnTemporaryFolder()).toBe(own);
   expect(statSync(own).mode & 0o022).toBe(0);
-  // There may be no room for it: whoever writes there is told.
+  // Returns the folder even if it can't be made: only writing there fails.
   rmSync(own, { recursive: true });
   writeFileSync(own, "");
   expect(findOwnTemporaryFolder()).toBe(own);

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { flushFiles } from "./flush-files.ts";
 
-test("all files of a folder reach the disk, whatever else lies there", async () => {
+test("flushes all files of a folder, and skips links and pipes", async () => {
   const folder = mkdtempSync(join(tmpdir(), "flush-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   mkdirSync(join(folder, "bin/deep"), { recursive: true });

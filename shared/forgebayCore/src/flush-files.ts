@@ -2,8 +2,8 @@ import { open, readdir } from "node:fs/promises";
 import { join } from "node:path";
 
 /**
- * Waits until the disk has all files below a folder. For one that then appears as a whole: else a power failure can leave
- * it with empty files, which would pass for sound ones for ever.
+ * Flushes all files below a folder to the disk. Call it before moving the folder into place: otherwise, a power failure
+ * can leave empty files there, which would count as complete.
  */
 export async function flushFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { inFileTurn } from "./in-file-turn.ts";
 
-test("a turn that takes long doesn't pass for abandoned", async () => {
+test("a long turn doesn't count as abandoned", async () => {
   const folder = mkdtempSync(join(tmpdir(), "turn-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const path = join(folder, "turn");

@@ -2,14 +2,14 @@ import { rm, stat, utimes, writeFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { PRIVATE_FILE } from "./private-file.ts";
 
-/** Whoever has the turn renews its file. After this time without that, the process was killed. */
+/** The process that has the turn renews its file. After this long without a renewal, it counts as killed. */
 const TURN_LIMIT_MS = 5_000;
 const TURN_RENEWAL_MS = 1_000;
 const TURN_POLL_MS = 5;
 
 /**
- * Runs a step while every program that asks at the same path waits: two that remove an abandoned lock at a time
- * would remove each other's next one.
+ * Runs a step while no other program runs one for the same path. Otherwise, for example, two programs that replace an
+ * abandoned lock could remove each other's new one.
  */
 export async function inFileTurn<Result>(path: string, step: () => Promise<Result>): Promise<Result> {
   while (!(await beginTurn(path))) {

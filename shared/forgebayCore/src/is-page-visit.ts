@@ -1,9 +1,9 @@
 import type { IncomingMessage } from "node:http";
 
 /**
- * Whether a loopback listener is visited by a person's browser tab, or by a program. Any website can reach it, too, with
- * images, scripts and frames, and must not end what waits there. Frames are "navigate" requests as well: only their
- * destination tells them apart.
+ * Whether a request to a loopback listener comes from a browser tab or a program. Any website can send requests there,
+ * too, with images, scripts and frames. Such requests must not end a sign-in. Frames send "navigate" requests like
+ * tabs: only the destination tells the two apart.
  */
 export function isPageVisit({ headers }: Pick<IncomingMessage, "headers">): boolean {
   const destination = headers["sec-fetch-dest"];

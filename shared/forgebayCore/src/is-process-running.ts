@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 
-/** Sends a signal to a process; 0 only asks whether it is there. */
+/** Sends signal 0 to a process, which only checks whether the process exists. */
 export type ProcessProbe = Pick<NodeJS.Process, "kill">;
 
 export function isProcessRunning(pid: unknown, processProbe: ProcessProbe = process): boolean {
@@ -8,12 +8,12 @@ export function isProcessRunning(pid: unknown, processProbe: ProcessProbe = proc
   try {
     return processProbe.kill(pid, 0) && !isZombie(pid);
   } catch (error) {
-    // Another user's process can't be signalled, and runs.
+    // Another user's process can't be signalled, but it runs.
     return (error as NodeJS.ErrnoException).code !== "ESRCH";
   }
 }
 
-/** It has ended, and stays listed until its parent asks how. In many containers nobody does. */
+/** Whether the process has ended, but is still listed: in many containers, no parent ever reads its exit code. */
 function isZombie(pid: number): boolean {
   try {
     return readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1)!.startsWith("Z");

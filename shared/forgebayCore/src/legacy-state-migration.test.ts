@@ -65,7 +65,7 @@ test.each([
   [true, null],
   [false, "remote_backed_project_not_validated"],
   [{ migrate: false } as const, "project_not_validated"],
-])("a validator that answers %j decides", async (answer, skippedReason) => {
+])("a project that may have a machine is copied only if the validator agrees: %j", async (answer, skippedReason) => {
   write("projects/p1/box.json", { canonical: "x" });
   expect((await migrate({ validateProject: async () => answer })).projects).toMatchObject([{ skippedReason }]);
 });

@@ -11,7 +11,7 @@ import { copyDirectoryIfMissing, copyFileIfMissing, exists, isDirectory } from "
 import { buildProjectCandidate, type ProjectCandidate } from "./legacy-project.ts";
 import { isProjectId, resolveForgebayDir, resolveForgebayProjectsDir } from "./state-directory.ts";
 
-/** Says in an account's folder of a project that it was copied there. While the folder is there, nothing is copied again. */
+/** Marks a project's folder that was copied into an account. While that copy exists, the project isn't copied again. */
 export const OWNER_STAMP_FILE_NAME = "account-owner.json";
 
 export type MigrationDecision = { migrate: true } | { migrate: false; reason?: string };
@@ -19,9 +19,9 @@ export type MigrationDecision = { migrate: true } | { migrate: false; reason?: s
 export interface LegacyStateMigration {
   accountScope: ForgebayAccountScope;
   homeDir?: string;
-  /** All projects without it. */
+  /** The projects to copy; by default, all. */
   projectIds?: readonly string[];
-  /** Decides about projects that may have a machine on the service; without it those stay where they are. */
+  /** Decides about copying projects that may have a machine on the service. Without it, these aren't copied. */
   validateProject?: (candidate: ProjectCandidate) => Promise<boolean | MigrationDecision>;
   migrateRegistry?: boolean;
   migrateSsh?: boolean;
@@ -43,8 +43,8 @@ export interface LegacyStateMigrationResult {
 }
 
 /**
- * Copies state that belongs to no account into the signed-in account's folder. The originals stay, nothing in the account
- * is overwritten, and the first account to come gets the keys and the installed tools.
+ * Copies state that belongs to no account into the signed-in account's folder. The originals stay, nothing in the
+ * account is overwritten, and the first account to come gets the keys and the installed tools.
  */
 export async function migrateLegacyForgebayLocalState(
   migration: LegacyStateMigration,
@@ -77,7 +77,7 @@ export async function migrateLegacyForgebayLocalState(
   };
 }
 
-/** Copies a project unless something speaks against it; answers what. */
+/** Copies a project and returns null, or returns why it wasn't copied. */
 async function migrateProject(
   candidate: ProjectCandidate,
   accountDir: string,

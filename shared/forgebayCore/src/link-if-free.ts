@@ -1,6 +1,6 @@
 import { link } from "node:fs/promises";
 
-/** Gives a file a second name, unless something has that name already; answers whether it did. */
+/** Creates a hard link to a file, unless the name is taken. Returns whether it did. */
 export async function linkIfFree(path: string, name: string): Promise<boolean> {
   try {
     await link(path, name);

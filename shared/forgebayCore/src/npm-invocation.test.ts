@@ -8,16 +8,16 @@ const bundled = "lib/node_modules/npm/bin/npm-cli.js";
 
 test.each([
   [
-    "the environment",
+    "uses the script and the node that the environment names",
     ["cli.js", "other/node", bundled],
     { npm_execpath: " cli.js ", NODE: "other/node" },
     ["other/node", "cli.js"],
   ],
-  ["a script that is gone", [bundled], { npm_execpath: "cli.js" }, ["node", bundled]],
-  ["a script beside node", ["node_modules/npm/bin/npm-cli.js"], {}, ["node", "node_modules/npm/bin/npm-cli.js"]],
-  ["an npm beside node", ["npm"], {}, ["npm"]],
-  ["nothing", [], {}, null],
-])("npm is found through %s", (_name, files, variables, expected) => {
+  ["ignores a missing script that the environment names", [bundled], { npm_execpath: "cli.js" }, ["node", bundled]],
+  ["finds a script beside node", ["node_modules/npm/bin/npm-cli.js"], {}, ["node", "node_modules/npm/bin/npm-cli.js"]],
+  ["finds an npm beside node", ["npm"], {}, ["npm"]],
+  ["fails without an npm", [], {}, null],
+])("%s", (_name, files, variables, expected) => {
   const root = mkdtempSync(join(tmpdir(), "orvane-npm-"));
   for (const file of files) {
     mkdirSync(dirname(join(root, file)), { recursive: true });

@@ -9,7 +9,7 @@ export interface NpmCliInvocation {
   displayCommand: string;
 }
 
-/** How to start npm on this computer: as the environment says, else as it lies beside the node runtime. */
+/** How to start npm on this computer: the one that the environment names, else the one beside the Node runtime. */
 export function resolveNpmCliInvocation({
   env = process.env,
   nodePath = process.execPath,
@@ -26,7 +26,7 @@ export function resolveNpmCliInvocation({
   const runtime = readPath("npm_node_execpath") ?? readPath("NODE") ?? nodePath;
   const runtimeDir = dirname(runtime);
 
-  // Windows has it beside node.exe, and starts no npm.cmd without a shell.
+  // Prefers npm's script: on Windows, it lies beside node.exe, and npm.cmd can't be started without a shell.
   const bundledScripts = ["lib", "."].map((folder) => join(runtimeDir, folder, "node_modules/npm/bin/npm-cli.js"));
   const script = readPath("npm_execpath") ?? bundledScripts.find(existsSync);
   if (script) return { command: runtime, argsPrefix: [script], displayCommand: `${runtime} ${script}` };

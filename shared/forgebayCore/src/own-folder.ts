@@ -3,8 +3,8 @@ import { rm } from "node:fs/promises";
 import { CodedError } from "./coded-error.ts";
 
 /**
- * False where nothing is or nobody gets, and for what someone else has put there, a link too: everyone may write where
- * temporary files go.
+ * Whether a folder belongs to this user. False for a missing or unreachable one, for links and for another user's. In
+ * the system's temporary folder, other users may have created the path first.
  */
 export function isOwnFolder(path: string, owner = process.getuid?.()): boolean {
   try {
@@ -15,7 +15,7 @@ export function isOwnFolder(path: string, owner = process.getuid?.()): boolean {
   }
 }
 
-/** Whether somebody else has put something there, or may have: it can't be seen. */
+/** Whether the path is taken by anything but this user's own folder. Also true if the path can't be read. */
 export function isForeignPlace(path: string, owner?: number): boolean {
   if (isOwnFolder(path, owner)) return false;
   try {
@@ -26,15 +26,15 @@ export function isForeignPlace(path: string, owner?: number): boolean {
 }
 
 /**
- * Makes a folder where only this user can write. Others get through, as what root runs as somebody else has to. Never fails:
- * whoever then writes there is told.
+ * Makes a folder where only this user can write. Others can pass through it, since root may run programs as another
+ * user. Never fails: if the folder can't be made, writing there fails.
  */
 export function prepareOwnFolder(path: string): string {
   try {
     mkdirSync(path, { recursive: true });
     chmodSync(path, 0o711);
   } catch {
-    // The disk may be full.
+    // A failure, such as a full disk, shows when something is written there.
   }
   return path;
 }
@@ -45,7 +45,7 @@ export async function requireOwnFolder(path: string): Promise<void> {
   if (!isOwnFolder(path)) throw new CodedError(`${path} belongs to another user.`, FOREIGN_FOLDER_CODE);
 }
 
-/** Leaves what isn't ours: its owner could lead away into our files while it is being emptied. */
+/** Doesn't touch another user's folder: its owner could put links to our files into it while it is being emptied. */
 export async function removeOwnFolder(path: string): Promise<void> {
   if (isOwnFolder(path)) await rm(path, { recursive: true, force: true });
 }

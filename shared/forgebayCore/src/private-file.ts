@@ -4,7 +4,7 @@ import { type ReplaceFileOptions, replaceFile } from "./replace-file.ts";
 /** How files with secrets or account state are kept: for their owner alone. */
 export const PRIVATE_FILE = { mode: 0o600, folderMode: 0o700 };
 
-/** Creates a folder for its owner alone, and closes one that others could open. */
+/** Creates a folder that only its owner can open, or removes others' access to one that exists. */
 export async function ensurePrivateFolder(path: string): Promise<string> {
   await mkdir(path, { recursive: true, mode: PRIVATE_FILE.folderMode });
   await chmod(path, PRIVATE_FILE.folderMode).catch(() => {});
@@ -20,7 +20,7 @@ export function writePrivateFile(
   return replaceFile(path, content, { ...PRIVATE_FILE, ...options });
 }
 
-/** Replaces a file. A full disk has no room for a second one: there, content that isn't longer takes the place of the old. */
+/** Replaces a file. On a full disk, it overwrites the old one in place, if the new content isn't longer. */
 export async function writeEvenOnFullDisk(path: string, content: string | Uint8Array): Promise<void> {
   try {
     await writePrivateFile(path, content);
@@ -30,7 +30,7 @@ export async function writeEvenOnFullDisk(path: string, content: string | Uint8A
   }
 }
 
-/** False for what needs more room than the file has: it could end halfway. */
+/** Returns false if the content is longer than the file: writing it could end halfway. */
 async function overwrite(path: string, content: Buffer): Promise<boolean> {
   await using file = await open(path, "r+");
   if ((await file.stat()).size < content.length) return false;
@@ -40,7 +40,7 @@ async function overwrite(path: string, content: Buffer): Promise<boolean> {
   return true;
 }
 
-/** `readJsonRecord` reads it. */
+/** Writes a file for `readJsonRecord`. */
 export function writeJsonFile(
   path: string,
   value: unknown,
@@ -49,7 +49,7 @@ export function writeJsonFile(
   return writePrivateFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
-/** The same for the accounts' own files, which end without a line break. */
+/** Like `writeJsonFile`, but without a final line break, for the files about accounts and their Git hosts. */
 export function writeJsonAtomic(path: string, value: unknown): Promise<void> {
   return writePrivateFile(path, JSON.stringify(value, null, 2));
 }

@@ -4,7 +4,7 @@ import { dirname, join, relative } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { judgeLocation } from "./protected-locations.ts";
 
-test("sign-ins are personal, of either client too, while computer access may copy them", async () => {
+test("files with sign-ins, the client's own included, are personal, but not blocked", async () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "places-")));
   onTestFinished(() => {
     vi.unstubAllEnvs();

@@ -2,7 +2,7 @@ import { readdir, realpath, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { DESKTOP_DEV_APP_NAME, DESKTOP_PROD_APP_NAME } from "./client-names.ts";
 
-/** Sessions, passwords and keys of browsers and of this product: nobody may copy them. */
+/** Where the system and browsers keep sessions, passwords and keys. Computer access copies nothing from there. */
 const BLOCKED = [
   "Library/Keychains",
   "Library/Cookies",
@@ -23,16 +23,16 @@ const BLOCKED = [
 ];
 const OWN_PREFIX = ".forgebay";
 
-/** The person is warned of these. */
+/** Locations that the person is warned about. */
 const SENSITIVE = [".ssh", ".aws", ".gnupg", ".netrc", ".config/gh", ".kube", ".docker/config.json"];
 
-/** Sign-ins of which a copy brings no warning. */
+/** Sign-ins that can be copied without a warning. */
 const SIGN_INS = [".codex/auth.json", ".claude/.credentials.json", ".git-credentials"];
 
-/** Where systems keep what belongs to one program. */
+/** Where systems keep the settings and data of programs. */
 const PROGRAM_FOLDERS = [".config", "Library/Application Support", "AppData/Roaming"];
 
-/** Further sign-ins. Many lie among people's dotfiles, with a link here: that makes no secret of a project's other dotfiles. */
+/** Further sign-ins. Many are links to files in a dotfiles folder, which doesn't make that whole folder personal. */
 const LINKED_SIGN_INS = [
   ".azure",
   ".cargo/credentials",
@@ -53,9 +53,9 @@ const LINKED_SIGN_INS = [
 export interface Protection {
   isBlocked: boolean;
   isSensitive: boolean;
-  /** Whether any keys, passwords or sessions lie there: those above, or others. */
+  /** Whether any keys, passwords or sessions lie there, blocked and sensitive ones included. */
   isPersonal: boolean;
-  /** The same, also where a sign-in lies there only as a link leads to it. */
+  /** Like `isPersonal`, but also true for /proc, and for folders with a sign-in to which only a link leads. */
   holdsSignIns: boolean;
 }
 
@@ -64,7 +64,7 @@ export interface Places {
   userDataPath: string;
 }
 
-/** What holds for a path without links. A folder counts as what it has in it. */
+/** Expects a path without symlinks. A folder is judged by everything that lies in it. */
 export async function judgeLocation(realPath: string, { home, userDataPath }: Places): Promise<Protection> {
   const realHome = await resolveLinks(home);
   const own = await readdir(realHome).then(
@@ -82,7 +82,7 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     isWithin(await identifyUpwards(realHome), item) ||
     (await overlapsAny([userDataPath, ...inHome([...BLOCKED, ...own])]));
   const isSensitive = await overlapsAny(inHome(SENSITIVE));
-  // Of either client: whichever runs, the other one's session is as good.
+  // The profile folders of both clients, installed and in development: the session in either gives the same access.
   const profiles = [process.env.XDG_CONFIG_HOME || ".config", ...PROGRAM_FOLDERS].flatMap((folder) =>
     [DESKTOP_PROD_APP_NAME, DESKTOP_DEV_APP_NAME].map((name) => resolve(realHome, folder, name)),
   );
@@ -91,21 +91,24 @@ export async function judgeLocation(realPath: string, { home, userDataPath }: Pl
     isSensitive ||
     (await overlapsAny([...profiles, ...inHome(SIGN_INS)])) ||
     (await overlapsAny(inHome(LINKED_SIGN_INS), async (path) => path));
-  // Linux shows there with which variables this client was started, keys among them.
+  // On Linux, /proc shows the environment variables of this client, which may include keys.
   const holdsSignIns = isPersonal || realPath.startsWith("/proc/") || (await overlapsAny(inHome(LINKED_SIGN_INS)));
   return { isBlocked, isSensitive, isPersonal, holdsSignIns };
 }
 
-/** What lies at a path, then the folders above it. */
+/** The ids of the file or folder at a path and of all folders above it. */
 type Ancestry = readonly (string | null)[];
 
 function isWithin(place: Ancestry, [folder]: Ancestry): boolean {
   return !!folder && place.includes(folder);
 }
 
-/** The same folder can have several paths without links: macOS shows all homes below /System/Volumes/Data, too. */
+/**
+ * Identifies folders by device and inode, since one folder can have several paths without links: macOS shows all homes
+ * below /System/Volumes/Data, too.
+ */
 function createIdentifier(): (path: string) => Promise<Ancestry> {
-  // Most places have the same folders above them.
+  // Cached, since most paths have the same folders above them.
   const known = new Map<string, Promise<string | null>>();
   return (path) => {
     const paths = [path];
@@ -115,7 +118,7 @@ function createIdentifier(): (path: string) => Promise<Ancestry> {
   };
 }
 
-/** null when there is nothing. */
+/** Returns the device and inode of a file or folder; null if nothing lies at the path. */
 function identify(path: string): Promise<string | null> {
   return stat(path, { bigint: true }).then(
     ({ dev, ino }) => `${dev}:${ino}`,
@@ -123,7 +126,7 @@ function identify(path: string): Promise<string | null> {
   );
 }
 
-/** As written when there is nothing. */
+/** Returns the path unchanged if nothing lies there. */
 function resolveLinks(path: string): Promise<string> {
   return realpath(path).catch(() => path);
 }

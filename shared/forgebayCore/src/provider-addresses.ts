@@ -1,4 +1,4 @@
-/** Where outside providers sign people in. The client asks there, and the service on this computer answers in their place. */
+/** Where outside providers sign people in. The practice service imitates them under the same host names. */
 export const OPENAI = {
   issuer: "https://auth.openai.com",
   api: "https://api.openai.com",
@@ -14,7 +14,7 @@ export const GOOGLE = {
   api: "https://www.googleapis.com",
 };
 
-/** AWS signs people in at a place of its own for each region, and China is a partition by itself. */
+/** AWS has a sign-in address for each region, and those in China have another domain. */
 export function resolveAwsIdentityCenterOrigin(region: string): string {
   return `https://oidc.${region}.amazonaws.com${region.startsWith("cn-") ? ".cn" : ""}`;
 }

@@ -1,6 +1,6 @@
 const LONGEST_ANSWER = 1_048_576;
 
-/** The text of an answer, or its first megabyte: whoever answers may go on for ever. */
+/** Returns the text of a response, or its first megabyte: a server may go on sending for ever. */
 export async function readAnswerText(response: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = "";

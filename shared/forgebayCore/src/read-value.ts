@@ -14,7 +14,7 @@ export function asRecord(value: unknown): Readonly<JsonRecord> | null {
   return isRecord(value) ? value : null;
 }
 
-/** Without fields when it is no record. */
+/** Empty if the value is no record. */
 export function readRecord(value: unknown): JsonRecord {
   return isRecord(value) ? value : {};
 }

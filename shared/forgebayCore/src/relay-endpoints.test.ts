@@ -14,7 +14,7 @@ test.each<[string, NodeJS.ProcessEnv, RelayConfig | null, string | null, string,
   ["nothing in another build", {}, null, "beta", publicRelay, publicRelay],
   ["a quoted variable", { FORGEBAY_RELAY_BASE_URL: ` ' ${ours} ' ` }, null, "dev", ours, ours],
   ["a blank variable", { FORGEBAY_RELAY_BASE_URL: "  " }, null, "dev", here, publicRelay],
-  ["a local remote relay by name", { FORGEBAY_REMOTE_RELAY_BASE_URL: here }, null, null, publicRelay, here],
+  ["a variable for the remote relay", { FORGEBAY_REMOTE_RELAY_BASE_URL: here }, null, null, publicRelay, here],
   ["a local relay in the file", {}, { relayBaseUrl: "http://[::1]:1" }, "dev", "http://[::1]:1", publicRelay],
   [
     "file and variable",
@@ -25,7 +25,7 @@ test.each<[string, NodeJS.ProcessEnv, RelayConfig | null, string | null, string,
     ours,
   ],
   ["a remote relay in the file", {}, { remoteRelayBaseUrl: here, relayBaseUrl: ours }, "dev", ours, here],
-])("relays from %s", (_name, env, config, profile, local, remote) => {
+])("resolves the relays from %s", (_name, env, config, profile, local, remote) => {
   expect(resolveRelayBaseUrl(config, { env, profile })).toBe(local);
   expect(resolveRemoteRelayBaseUrl(config, { env, profile })).toBe(remote);
 });

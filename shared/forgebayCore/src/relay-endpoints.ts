@@ -14,7 +14,7 @@ interface Circumstances {
   profile?: string | null;
 }
 
-/** The relay that this computer uses. */
+/** The relay that is set, else the default one: in development, that is a program on this computer. */
 export function resolveRelayBaseUrl(
   config: RelayConfig | null,
   { env = process.env, profile = resolveForgebayProfile() }: Circumstances = {},
@@ -26,7 +26,7 @@ export function resolveRelayBaseUrl(
   );
 }
 
-/** The relay for work on other machines, which can't reach this computer's loopback addresses. */
+/** Like `resolveRelayBaseUrl`, but gives no address of this computer unless one is set as the remote relay. */
 export function resolveRemoteRelayBaseUrl(config: RelayConfig | null, circumstances: Circumstances = {}): string {
   const { env = process.env } = circumstances;
   const chosen =

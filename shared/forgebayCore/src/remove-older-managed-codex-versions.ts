@@ -2,7 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { compareSemver } from "./compare-semver.ts";
 
-/** Removes the folders of versions older than the current one; answers their names. */
+/** Removes the folders of versions older than the current one. Returns their names. */
 export async function removeOlderManagedCodexVersions({
   currentVersion,
   versionsDir,

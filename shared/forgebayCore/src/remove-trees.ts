@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { exists } from "./copy-if-missing.ts";
 import { runProgram } from "./run-program.ts";
 
-/** Deletes files and folders, which may hold many thousands. Node's own way would hold this whole process up meanwhile. */
+/** Deletes files and folders. With many thousands of files, Node's own `rm` would block this whole process. */
 export async function removeTrees(...paths: string[]): Promise<void> {
   const present = await Promise.all(paths.map(exists));
   const found = paths.filter((_path, index) => present[index]);

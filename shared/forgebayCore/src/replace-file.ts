@@ -7,13 +7,13 @@ import { isProcessRunning } from "./is-process-running.ts";
 export interface ReplaceFileOptions {
   mode?: number;
   folderMode?: number;
-  /** Writes to where a link leads, for files that their owner may keep elsewhere; else the file takes the link's place. */
+  /** Replaces a symlink's target, as people may keep the file elsewhere. By default, replaces the symlink itself. */
   followsLink?: boolean;
   /** Runs when the new content is safely on disk, just before it takes the place of `target`. */
   beforeReplace?(target: string): Promise<void>;
 }
 
-/** Whoever reads the file, and whenever this process ends, finds the old content or the new, never a part of either. */
+/** Replaces a file as a whole: readers find the old content or the new, even if this process ends in the middle. */
 export async function replaceFile(
   path: string,
   content: string | Uint8Array,
@@ -40,7 +40,7 @@ export async function replaceFile(
   }
 }
 
-/** For the moment when the process ends and nothing can be waited for. */
+/** For the end of the process, when nothing can be awaited. */
 export function replaceFileSync(
   path: string,
   content: string,
@@ -64,7 +64,7 @@ export function nameTemporary(path: string): string {
 
 const sweptFolders = new Set<string>();
 
-/** Deletes what processes left in a folder that were killed while they wrote there: it may hold tokens. */
+/** Deletes temporary files that killed processes have left in a folder: they may hold tokens. */
 async function removeAbandonedTemporaries(folder: string): Promise<void> {
   if (sweptFolders.has(folder)) return;
   sweptFolders.add(folder);
@@ -75,7 +75,7 @@ async function removeAbandonedTemporaries(folder: string): Promise<void> {
   await Promise.allSettled(abandoned.map((name) => rm(join(folder, name), { recursive: true, force: true })));
 }
 
-/** Deletes what processes left that were killed while they wrote the file. */
+/** Deletes the temporary files of processes that were killed while they wrote this file. */
 export async function removeTemporaries(path: string): Promise<void> {
   const folder = dirname(path);
   const names = await readdir(folder).catch(() => []);

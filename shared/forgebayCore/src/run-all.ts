@@ -1,4 +1,4 @@
-/** Takes one step after the other, whatever happens to those before it, then fails as the first that failed. */
+/** Runs all steps one after the other, even if some fail, then throws the first failure. */
 export async function runAll(...steps: (() => Promise<unknown>)[]): Promise<void> {
   const failures: unknown[] = [];
   for (const step of steps) await step().catch((error) => failures.push(error));

@@ -3,8 +3,8 @@ import type { WorkerMessage } from "./serve-worker.ts";
 import { getStopSignal, throwIfStopped } from "./stop-signal.ts";
 
 /**
- * Runs a worker script, which calls `serveWorker`, in a thread of its own, and gives its result. Windows stay smooth
- * meanwhile: to start a program holds up the thread that does it, the longer the bigger this process is.
+ * Runs a worker script, which calls `serveWorker`, in a thread of its own, and returns its result. Windows stay
+ * responsive meanwhile: starting a program blocks the thread that starts it, longer if this process uses much memory.
  */
 export async function runInWorker<Input, Result>(script: string, input: Input): Promise<Result> {
   throwIfStopped();

@@ -18,15 +18,15 @@ export interface RunProgramOptions extends StartProgramOptions {
 }
 
 export interface ProgramResult {
-  /** Null when a signal ended it. */
+  /** Null if a signal ended the program. */
   exitCode: number | null;
   stdout: string;
   stderr: string;
 }
 
 /**
- * Runs a program without a shell and collects what it writes, however it ends. Fails when it can't be started, takes
- * too long or writes too much.
+ * Runs a program without a shell and collects what it writes, whatever its exit code. Fails when it can't be started,
+ * takes too long, writes too much or is ended by SIGTERM.
  */
 export async function runProgram(
   command: string,
@@ -62,7 +62,7 @@ export async function runProgram(
     throwIfStopped();
   }
 
-  /** Doesn't wait for the end: what the program itself started may hold its output open. */
+  /** Doesn't wait until the outputs close: a process that the program has started may keep them open. */
   function giveUp(error: Error) {
     endLimit();
     reject(error);

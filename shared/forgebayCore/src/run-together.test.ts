@@ -3,7 +3,7 @@ import { runProgram } from "./run-program.ts";
 import { runTogether } from "./run-together.ts";
 import { runUntilStopped } from "./stop-signal.ts";
 
-test("a failure ends the steps beside it, with the programs that they run", async () => {
+test("a failure stops the other steps, and the programs that they run", async () => {
   const stopped = new Error("stopped");
   const ended: unknown[] = [];
   const sleep = () => runProgram("sleep", ["1000"]).catch((error) => ended.push(error));

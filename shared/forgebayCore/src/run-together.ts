@@ -2,7 +2,7 @@ import { getStopSignal, runUntilStopped, throwIfStopped } from "./stop-signal.ts
 
 type Steps<Results extends readonly unknown[]> = { [Index in keyof Results]: () => Promise<Results[Index]> };
 
-/** Runs steps side by side. The first failure stops the others, and none of them goes on after the call. */
+/** Runs steps side by side. The first failure stops the others. The call ends only when all steps have ended. */
 export async function runTogether<Results extends readonly unknown[]>(...steps: Steps<Results>): Promise<Results> {
   throwIfStopped();
   const failure = new AbortController();

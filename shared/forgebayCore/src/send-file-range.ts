@@ -10,26 +10,27 @@ export interface FileRange {
   file: FileHandle;
   startByte: number;
   endByteExclusive: number;
-  /** Hears of each chunk that goes to the connection next. */
+  /** Called with the size of each chunk that is handed to the connection, which may not have sent it yet. */
   onRead?(byteCount: number): void;
   signal?: AbortSignal | null;
 }
 
 const CHUNK_BYTES = 1024 ** 2;
-/** Not every server says that it is ready. */
+/** How long to wait for "100 Continue", which not every server sends. */
 const CONTINUE_TIMEOUT_MS = 1_000;
-/** For the answer's body, which says nothing. */
+/** Time to read the response's body, which isn't used. */
 const MAX_ANSWER_MS = 1_000;
 
 /**
- * Sends a part of an open file as the body of a request that `createPutRequest` made, and gives the answer, whatever its
- * status. Fails with the code "file_shrank" when the file has become too short, and with "ECONNABORTED" when it is said
- * to be stored before all of it was sent.
+ * Sends a part of an open file as the body of a request that `createPutRequest` made, and returns the response,
+ * whatever its status. Fails with the code "file_shrank" if the file has become too short, and with "ECONNABORTED" if
+ * the server reports success before everything was sent.
  */
 export async function sendFileRange(request: ClientRequest, range: FileRange): Promise<IncomingMessage> {
   const answer = readAnswer(request);
   const closed = new Promise<void>((resolve) => request.once("close", resolve));
-  // Whoever refuses an address may hang up on what is sent after it, and the refusal would be lost.
+  // Waits for "100 Continue" first: a server that refuses the request may close the connection when it gets a body, and
+  // its response would be lost.
   const sending = Promise.race([once(request, "continue"), delay(CONTINUE_TIMEOUT_MS), closed])
     .then(() => sendBody(request, range, closed))
     .catch((error) => request.destroy(error));
@@ -41,12 +42,12 @@ export async function sendFileRange(request: ClientRequest, range: FileRange): P
   }
 }
 
-/** The answer to a request that asks before it sends, from proxies that don't know this: send it once more, unasked. */
+/** The response of proxies that don't know "100-continue": send the request again without `asksFirst`. */
 export const EXPECTATION_FAILED = 417;
 
 export interface PutRequestOptions extends https.RequestOptions {
   headers?: http.OutgoingHttpHeaders;
-  /** Whether the server can refuse before the body is on its way. */
+  /** Asks for "100 Continue", so that the server can refuse the request before the body is sent. On by default. */
   asksFirst?: boolean;
 }
 
@@ -63,7 +64,7 @@ export function createPutRequest(
   });
 }
 
-/** One chunk is read while the other is sent: new memory for each would cost more than the sending. */
+/** Fills one buffer while the other is sent: new memory for each chunk would take longer than sending it. */
 async function sendBody(
   request: ClientRequest,
   { endByteExclusive, file, onRead, startByte }: FileRange,
@@ -87,13 +88,13 @@ async function sendBody(
 }
 
 async function readAnswer(request: ClientRequest): Promise<IncomingMessage> {
-  // Those after the outcome say nothing new.
+  // Ignores later errors, which say nothing new.
   request.on("error", () => {});
   const [response] = (await once(request, "response")) as [IncomingMessage];
   const { statusCode = 0 } = response;
   if (statusCode < 200 || statusCode > 299) return response;
   if (!request.writableFinished) throw new CodedError("The upload was answered before its end.", "ECONNABORTED");
-  // Read to its end, the connection serves the next request too.
+  // Once the response is read to its end, the connection can be used for the next request.
   await once(response.resume(), "end", { signal: AbortSignal.timeout(MAX_ANSWER_MS) }).catch(() => {});
   return response;
 }

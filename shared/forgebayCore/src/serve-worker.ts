@@ -5,17 +5,19 @@ import { runUntilStopped } from "./stop-signal.ts";
 
 export type WorkerMessage<Result> =
   | { result: Result }
-  /** With what the error tells about itself. */
+  /** Also has the error's own fields, such as `code`. */
   | { failure: { message: string } }
   | { log: unknown[] };
 
-/** The other side of `runInWorker`: does the job for which the thread was started. What it takes and gives is plain data. */
+/**
+ * The other side of `runInWorker`: does the job for which the thread was started. Its input and result are plain data.
+ */
 export function serveWorker<Input, Result>(job: (input: Input) => Promise<Result>): void {
-  // Electron would take every *.asar file of people's projects for a folder.
+  // Keeps Electron from treating *.asar files in people's projects as folders.
   process.noAsar = true;
   const port = parentPort!;
   const post = (message: WorkerMessage<Result>) => port.postMessage(message);
-  // The client's log hears only the main thread.
+  // Hands log messages to the main thread: only what it writes gets into the client's log.
   console.info = (...log) => post({ log });
   const controller = new AbortController();
   port.once("message", () => controller.abort(new Error("The worker was stopped.")));

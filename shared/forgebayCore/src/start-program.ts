@@ -10,14 +10,17 @@ const LAST_WORDS_MS = 200;
 export interface StartProgramOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
-  /** Goes to standard input, which is closed in any case. */
+  /** Written to standard input, which is then closed. Without it, standard input is closed at once. */
   input?: string | Uint8Array | null;
-  /** Signals then reach everything that the program starts itself, and it ends with this process. It has no terminal. */
+  /**
+   * Runs the program in a process group of its own: signals reach everything that it starts, and it ends with this
+   * process. It has no terminal.
+   */
   ownGroup?: boolean;
 }
 
 const groupLeaders = new WeakSet<ChildProcess>();
-/** Those whose outputs are still open. */
+/** Process groups whose outputs are still open. */
 const groups = new Set<ChildProcess>();
 process.on("exit", () => {
   for (const child of groups) signalProgram(child, "SIGTERM");
@@ -25,15 +28,17 @@ process.on("exit", () => {
 
 let lastStart = Promise.resolve();
 
-/** Wait for it before a start, which holds this whole process up for a moment: windows are answered in between. */
+/**
+ * Await this before starting a program: each start blocks this process for a moment. The wait lets windows respond.
+ */
 export function takeStartTurn(): Promise<void> {
   lastStart = lastStart.then(() => new Promise((resolve) => setImmediate(resolve)));
   return lastStart;
 }
 
 /**
- * Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". It ends with the step
- * in which it is started.
+ * Starts a program without a shell. The caller reads both outputs and waits for "error" and "close". The program is
+ * stopped with the step that has started it (`runUntilStopped`).
  */
 export function startProgram(
   command: string,
@@ -42,10 +47,10 @@ export function startProgram(
 ): ChildProcessWithoutNullStreams {
   const stopSignal = getStopSignal();
   stopSignal?.throwIfAborted();
-  // Windows has no such groups.
+  // Windows has no process groups.
   const detached = ownGroup && process.platform !== "win32";
   const child = spawn(command, args, { cwd, detached, env: withAbsolutePath(env ?? process.env), windowsHide: true });
-  // With too many files open there are no pipes, and the reason comes before the caller can listen.
+  // With too many files open there are no pipes, and "error" comes before the caller can listen.
   child.on("error", () => {});
   if (!child.stdin) throw new Error(`${command} can't be started: too many files are open.`);
   // A program may end without reading everything; its exit code tells whether that was right.
@@ -53,7 +58,7 @@ export function startProgram(
   if (detached) {
     groupLeaders.add(child);
     groups.add(child);
-    // Only looks whether anything of the group is left.
+    // Signal 0 reaches no process: it only lets `signalProgram` forget the group if nothing of it is left.
     child.once("exit", () => signalProgram(child, 0));
     child.once("close", () => groups.delete(child));
   }
@@ -65,46 +70,46 @@ export function startProgram(
   return child;
 }
 
-/** Relative places lead into the folder in which a program starts. That may be anybody's, and hold a program of the same name. */
+/** Removes relative folders from PATH: in the folder where a program starts, they may lead to a malicious one. */
 export function withAbsolutePath(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (env.PATH === undefined) return env;
   return { ...env, PATH: env.PATH.split(delimiter).filter(isAbsolute).join(delimiter) };
 }
 
-/** Does nothing when the program has ended. */
+/** Signals the program or, if it has a process group of its own, what is left of that group. */
 export function signalProgram(child: ChildProcess, signal: NodeJS.Signals | 0): void {
   if (!groupLeaders.has(child) || !child.pid) return void child.kill(signal);
   try {
     process.kill(-child.pid, signal);
   } catch {
-    // The group is gone, and another one may get its number.
+    // Forgets the group: it is gone, and another group may get its id.
     groupLeaders.delete(child);
   }
 }
 
-/** Asks for an end, then brings it about, also for those of a group who ignore what they are asked. */
+/** Asks processes to end, then kills those that haven't. */
 export async function endInSteps(send: (signal: NodeJS.Signals) => void, graceMs = KILL_DELAY_MS): Promise<void> {
   send("SIGTERM");
   await delay(graceMs);
   send("SIGKILL");
 }
 
-/** Asks the program to end, then makes it. What it writes until then can still be read. */
+/** Asks the program to end, then kills it. What it writes until then can still be read. */
 export async function endProgram(child: ChildProcess, graceMs?: number): Promise<void> {
   await endInSteps((signal) => signalProgram(child, signal), graceMs);
-  // Who has left the group may still hold them open.
+  // A process that has left the group may keep the outputs open.
   closeOutputs(child);
 }
 
-/** Asks the program to end, then makes it. Nobody reads its output any more. */
+/** Closes the program's outputs, asks it to end, then kills it. */
 export function stopProgram(child: ChildProcess): void {
   closeOutputs(child);
   if (child.exitCode === null && child.signalCode === null) void endProgram(child);
 }
 
 /**
- * For a program whose outputs are read as they come: what it leaves in the background may hold them open for ever. They close
- * soon after its end, once nothing more comes.
+ * Closes a program's outputs soon after its end, once nothing more comes: processes that it has left in the background
+ * may keep them open for ever. Only for outputs that are read as they come.
  */
 export function closeOutputsAfterEnd(child: ChildProcessWithoutNullStreams): void {
   let size = 0;
@@ -118,7 +123,7 @@ export function closeOutputsAfterEnd(child: ChildProcessWithoutNullStreams): voi
   function closeOnceQuiet(): void {
     const sizeBefore = size;
     const check = () => (size === sizeBefore ? closeOutputs(child) : closeOnceQuiet());
-    // After a busy moment a timer goes before output that has long been there, and this doesn't.
+    // After a busy moment, timers run before output that has already arrived is read, and `setImmediate` after it.
     setTimeout(() => setImmediate(check), LAST_WORDS_MS).unref();
   }
 }

@@ -9,10 +9,10 @@ test.each([
   ["PROD", null],
   ["-production-", null],
   [undefined, null],
-])("the build's profile %j is %j", (raw, profile) => {
+])("normalises the build's profile %j to %j", (raw, profile) => {
   expect(normalizeForgebayProfile(raw)).toBe(profile);
 });
 
-test.each(["../x", "a/b", "a\\b", "..", ".", "", "a\0"])("the project id %j can't lead elsewhere", (id) => {
+test.each(["../x", "a/b", "a\\b", "..", ".", "", "a\0"])("refuses the project id %j", (id) => {
   expect(() => resolveForgebayProjectDir(id, "/home/me")).toThrow("plain folder name");
 });

@@ -5,7 +5,7 @@ import { buildSettings } from "./build-settings.ts";
 const RESERVED_PROFILES = ["default", "prod", "production"];
 const stateProfile = normalizeForgebayProfile(buildSettings.stateProfile);
 
-/** The folder in the user's home that holds the family's local state; nothing here creates it. */
+/** The folder in the user's home where Orvane's programs keep their local state. It may not exist yet. */
 export function resolveForgebayDir(homeDir = homedir()): string {
   return join(homeDir, stateProfile ? `.forgebay-${stateProfile}` : ".forgebay");
 }
@@ -33,7 +33,7 @@ export function normalizeForgebayProfile(value: string | null | undefined): stri
   return profile && !RESERVED_PROFILES.includes(profile) ? profile : null;
 }
 
-/** Project ids come from pages and from files in chosen folders; as a path they must not lead out of the state directory. */
+/** Project ids come from pages and from files in chosen folders: as paths, they mustn't leave the state directory. */
 export function assertProjectId(projectId: string): string {
   if (isProjectId(projectId)) return projectId;
   throw new Error("Forgebay project id must be a plain folder name.");

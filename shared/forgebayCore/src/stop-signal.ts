@@ -3,14 +3,14 @@ import { AsyncLocalStorage } from "node:async_hooks";
 const signals = new AsyncLocalStorage<AbortSignal>();
 
 /**
- * Runs a step that ends with the signal, wherever it is: programs that it starts are stopped, and its loops, which ask
- * `throwIfStopped`, fail with the signal's reason.
+ * Runs a step that the signal can stop at any point: programs that it has started are stopped, and its loops, which
+ * call `throwIfStopped`, fail with the signal's reason.
  */
 export function runUntilStopped<Result>(signal: AbortSignal, step: () => Promise<Result>): Promise<Result> {
   return signals.run(signal, step);
 }
 
-/** Of the step that runs here; undefined when nobody can stop it. */
+/** The stop signal of the running step; undefined if it can't be stopped. */
 export function getStopSignal(): AbortSignal | undefined {
   return signals.getStore();
 }

@@ -26,7 +26,7 @@ function createRoots(result: SystemRootsResult) {
   return { readSystemRoots, roots, trustStore };
 }
 
-test("a server that only the computer trusts is reached, without a second reading of the store", async () => {
+test("a server that only the operating system trusts is reached, also by two requests at once", async () => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-trust-"));
   const pem = execFileSync(
     "openssl",
@@ -55,10 +55,10 @@ test.each<[string, SystemRootsResult, Error, number]>([
   ["new roots", "added", untrusted, 2],
   ["no new roots", "unchanged", untrusted, 1],
   ["an unreadable store", "failed", untrusted, 1],
-  ["a platform without the means", "unavailable", untrusted, 1],
+  ["a platform without access to the store", "unavailable", untrusted, 1],
   ["an expired certificate", "added", failure("CERT_HAS_EXPIRED"), 1],
   ["another failure", "added", new Error("offline"), 1],
-])("attempts with %s", async (_name, result, error, attempts) => {
+])("tries again only if new roots may help: %s", async (_name, result, error, attempts) => {
   const { readSystemRoots, roots, trustStore } = createRoots(result);
   const attempt = vi.fn().mockRejectedValue(error);
   await expect(withSystemTrustRetry(attempt, { roots })).rejects.toBe(error);
@@ -69,7 +69,7 @@ test.each<[string, SystemRootsResult, Error, number]>([
   if (attempts === 2) expect(trustStore.setDefaultCACertificates).toHaveBeenCalledWith(["known", "new"]);
 });
 
-test("a canceled request does not wait for the store", async () => {
+test("a canceled request does not wait for the system's certificates", async () => {
   const roots = createSystemRoots({ readSystemRoots: () => new Promise(() => {}) });
   const canceling = new AbortController();
   const attempt = vi.fn().mockRejectedValue(untrusted);
@@ -79,7 +79,7 @@ test("a canceled request does not wait for the store", async () => {
   expect(attempt).toHaveBeenCalledOnce();
 });
 
-test("an untrusted socket has the roots loaded for the next one", async () => {
+test("a socket to an untrusted server loads the system's roots for the next connection", async () => {
   const { readSystemRoots, roots } = createRoots("added");
   class FakeSocket extends EventTarget {
     url: string;

@@ -13,7 +13,7 @@ interface TrustOptions {
 
 /**
  * A request that still works where a company's proxy inspects the traffic: its certificate is in the operating system's
- * store, which is read only when a server turns out to be untrusted. The body may then be sent a second time: no stream.
+ * store, which is read only when a server turns out to be untrusted. The body may be sent twice: pass no stream.
  */
 export function fetchWithSystemTrust(
   url: string | URL,
@@ -23,12 +23,12 @@ export function fetchWithSystemTrust(
   return withSystemTrustRetry(() => fetch(url, options), { roots, signal: options.signal });
 }
 
-/** Runs an attempt, and once more when it failed on an untrusted server and the system's store had roots to add. */
+/** Runs an attempt, and retries it once if the server was untrusted and the system's store had roots to add. */
 export async function withSystemTrustRetry<Result>(
   attempt: () => Promise<Result>,
   { roots = processRoots, signal }: TrustOptions = {},
 ): Promise<Result> {
-  // An attempt that starts before the roots are applied may fail after them, and then deserves its retry.
+  // An attempt that starts before the roots are applied may fail afterwards, and still gets its retry.
   const wasApplied = roots.isApplied();
   try {
     return await attempt();
@@ -46,7 +46,7 @@ type SocketClass = new (
   ...args: any[]
 ) => { addEventListener(type: "error", listener: (event: { error?: unknown }) => void): void };
 
-/** A socket class whose sockets, when a server is untrusted, have the system's roots loaded for the next connection. */
+/** A socket class that loads the system's roots when a server is untrusted, for the next connection. */
 export function withSystemTrustWebSocket<Socket extends SocketClass>(
   WebSocketClass: Socket,
   { roots = processRoots }: Pick<TrustOptions, "roots"> = {},

@@ -3,7 +3,7 @@ import { startTimeLimit } from "./time-limit.ts";
 
 afterEach(() => vi.useRealTimers());
 
-test("a limit hangs on no long timer, which would run out while a Mac sleeps", () => {
+test("a time limit uses only short timers, since long ones run out while a Mac sleeps", () => {
   vi.useFakeTimers({ now: 0 });
   const reach = vi.fn();
   startTimeLimit(90_500, reach);

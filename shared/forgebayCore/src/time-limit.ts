@@ -6,8 +6,8 @@ export const TIMED_OUT = Symbol("timed out");
 const LIMIT_STEP_MS = 1_000;
 
 /**
- * Calls back after so much time in which the computer is awake, and gives what ends the wait before. On macOS timers go
- * on while it sleeps: counted in steps, a limit loses one of them to that and not all that is left.
+ * Calls back after this much time, not counting sleep, and returns a function that cancels that. On macOS, timers
+ * continue during sleep, so the limit is counted in short steps: a sleep can only use up one of them.
  */
 export function startTimeLimit(limitMs: number, onReached: () => void): () => void {
   let timer: NodeJS.Timeout;
@@ -46,7 +46,7 @@ export async function withTimeout<T>(promise: Promise<T>, timeoutMs: number, mes
   return outcome;
 }
 
-/** The promise's outcome, or the signal's reason as soon as it fires. */
+/** Settles like the promise, or rejects with the signal's reason as soon as the signal aborts. */
 export async function untilAborted<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
   const aborted = Promise.withResolvers<never>();
   const abort = () => aborted.reject(signal.reason);

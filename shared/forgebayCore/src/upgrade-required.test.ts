@@ -25,7 +25,7 @@ test.each([
   if (error) expect(error).toMatchObject({ name: "UpgradeRequiredError", source: "control_plane", statusCode: 426 });
 });
 
-test("a failed backend call is recognised by its error, and an own error stays itself", () => {
+test("turns the error of a failed backend call into an UpgradeRequiredError, and returns one as it is", () => {
   const error = coerceUpgradeRequiredError(new Error(code), { source: "control_plane" });
   expect(error).toMatchObject({ message: plain, source: "control_plane", statusCode: null });
   expect(coerceUpgradeRequiredError(error)).toBe(error);

@@ -10,7 +10,7 @@ interface UpgradeDetails {
   statusCode?: number | null;
 }
 
-/** Where an answer came from. */
+/** An answer's HTTP status, and its source in case the answer names none. */
 export type UpgradeContext = Pick<UpgradeDetails, "source" | "statusCode">;
 
 /** The service refuses this client as too old. */
@@ -31,7 +31,7 @@ export class UpgradeRequiredError extends Error {
   }
 }
 
-/** The error that the body of a failed response stands for, or null when it is about something else. */
+/** The error if the body of a failed response says that this client is too old, else null. */
 export function parseUpgradeRequiredResponseBody(
   body: string,
   context: UpgradeContext = {},
@@ -41,7 +41,7 @@ export function parseUpgradeRequiredResponseBody(
   return json === undefined ? fromText(text, context) : fromObject(json, context);
 }
 
-/** The error that the failure of a backend call stands for, or null when it is about something else. */
+/** The error if the failure of a backend call says that this client is too old, else null. */
 export function coerceUpgradeRequiredError(value: unknown, context: UpgradeContext = {}): UpgradeRequiredError | null {
   if (value instanceof UpgradeRequiredError) return value;
   if (value instanceof Error) return fromText(value.message, context);
@@ -59,7 +59,7 @@ function fromObject(value: unknown, { source, statusCode }: UpgradeContext): Upg
   });
 }
 
-/** The code alone, or the code, a colon and a detail, which may be the text of a whole answer. */
+/** Accepts the code alone, or the code, a colon and a detail, which may be a whole answer as JSON. */
 function fromText(value: string, context: UpgradeContext): UpgradeRequiredError | null {
   const text = value.trim();
   if (text === CODE) return new UpgradeRequiredError(context);

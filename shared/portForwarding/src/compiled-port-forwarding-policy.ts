@@ -18,7 +18,7 @@ export interface ProjectPortForwardingInterval {
   remote: PortSpan;
   action: ProjectPortForwardingAction;
   source: ProjectPortForwardingPolicySource;
-  /** Local port less remote port; null where nothing is forwarded. */
+  /** Local port minus remote port; null where nothing is forwarded. */
   localPortOffset: number | null;
 }
 
@@ -97,7 +97,7 @@ function governPort(
   };
 }
 
-/** One source has one action and one offset, so equal sources make equal intervals. */
+/** Neighbouring intervals with the same source can be merged: they also have the same action and offset. */
 function isSameSource(left: ProjectPortForwardingPolicySource, right: ProjectPortForwardingPolicySource): boolean {
   if (left.kind === "rule" && right.kind === "rule") return left.ruleIndex === right.ruleIndex;
   return left.kind === right.kind;

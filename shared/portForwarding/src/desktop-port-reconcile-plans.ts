@@ -12,7 +12,7 @@ export interface PlannedPortEntry {
 export interface DesktopPortReconcilePlan<Entry extends PlannedPortEntry = PlannedPortEntry> {
   entry: Entry;
   decision: ProjectPortForwardingDecision;
-  /** The remote port that already owns the local port which this one prefers. */
+  /** The remote port that already claims this entry's preferred local port; null if none does. */
   policyCollisionRemotePort: number | null;
 }
 

@@ -14,7 +14,7 @@ const sent = {
   extra: true,
 };
 
-test("a context gets its defaults, an incomplete one is none, and a bad policy is refused", () => {
+test("fills in a context's defaults, returns null for an incomplete one, and refuses a bad policy", () => {
   expect(normalizeDesktopPortRuntimeContext(sent)).toEqual({
     primaryAlias: "web",
     primaryInstanceId: "i-1",

@@ -10,7 +10,7 @@ export interface DesktopPortRuntimeContext {
   /** The alias under which tunnels to the machine are opened. */
   primaryAlias: string;
   primaryInstanceId: string;
-  /** The machine whose ports are listed and forwarded; routing follows this one. */
+  /** The machine whose ports are listed and forwarded. It may be another than the primary one. */
   executionInstanceId: string;
   computeProvider: "e2b";
   projectFingerprint: string;

@@ -13,7 +13,7 @@ export interface PortSpan {
 
 export type ProjectPortForwardingRule =
   | { id: string; action: "do_not_forward"; remote: PortSpan }
-  /** `localStartPort` null keeps every port's number. */
+  /** With a `localStartPort` of null, every port keeps its number. */
   | { id: string; action: "forward"; remote: PortSpan; localStartPort: number | null };
 
 export interface ProjectPortForwardingConfiguration {

@@ -8,8 +8,8 @@ import { type ProgramResult, runProgram } from "../run-program.ts";
 const TIMEOUT_MS = 60_000;
 
 /**
- * Makes an ed25519 key pair that needs no passphrase. Another program of the family may make one at the same time: the
- * first to be in place stays. The caller looks at how ssh-keygen ended.
+ * Makes an ed25519 key pair that needs no passphrase. Another Orvane program may make one at the same time: the
+ * first to be in place stays. The caller has to check the exit code of ssh-keygen.
  */
 export async function createSshKeyPair({
   comment,
@@ -34,7 +34,7 @@ export async function createSshKeyPair({
   }
 }
 
-/** Runs a short step while no program puts a pair in place there, one half after the other. */
+/** Runs a short step while no other program is moving the two files of a key pair into place. */
 export function whilePairRests<Result>(privateKeyPath: string, step: () => Promise<Result>): Promise<Result> {
   return inFileTurn(`${privateKeyPath}.turn`, step);
 }

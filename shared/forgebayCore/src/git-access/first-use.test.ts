@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { createGpgTestHome } from "../testing/create-gpg-test-home.ts";
 
-test("programs that need the keys for the first time at the same time get the same ones", async ({ signal }) => {
+test("programs that create the keys at the same time get the same ones", async ({ signal }) => {
   const homeDir = createGpgTestHome();
   const script = `
     import { ensureGitRemoteSshKey } from "${import.meta.resolve("./git-remote-ssh-key.ts")}";

@@ -27,7 +27,7 @@ afterEach(() => rmSync(homeDir, { recursive: true, force: true }));
 
 const readMode = (path: string) => statSync(path).mode & 0o777;
 
-test("uses at the same time share one new key pair, which ssh accepts", async () => {
+test("concurrent calls share one new key pair, which ssh accepts", async () => {
   mkdirSync(folder, { recursive: true, mode: 0o755 });
   const uses = Array.from({ length: 4 }, () => ensureGitRemoteSshKey({ accountScope, homeDir }));
   const [key, ...others] = await Promise.all(uses);
@@ -54,11 +54,11 @@ test.each([
   [" \n", "Git remote SSH public key is empty."],
   ["ssh-rsa AAAA", "Git remote SSH public key is malformed."],
   ["ssh-ed25519 AAAA\nssh-ed25519", "Git remote SSH public key is malformed."],
-])("no public key: %j", (line, message) => {
+])("refuses the public key %j", (line, message) => {
   expect(() => extractGitRemoteSshKeyData(line)).toThrow(message);
 });
 
-test("hosts that accept the key at the same time are all kept, each with its first time", async () => {
+test("keeps all hosts that are recorded at the same time, each with the time of its first record", async () => {
   const place = { accountScope, homeDir };
   const [first] = await Promise.all(
     [" Git.Example ", "other.example"].map((host) => recordGitRemoteSshHostVerification(host, place)),
@@ -75,7 +75,7 @@ test("hosts that accept the key at the same time are all kept, each with its fir
 test.each([
   ['{"version":2,"hosts":{}}', "Invalid git remote SSH host metadata in"],
   ['{"version":1,"hosts":{"A.example":{}}}', "Invalid git remote SSH host record for A.example in"],
-])("a hosts file that can't be read is left as it is: %s", async (content, message) => {
+])("a hosts file with invalid content is left as it is: %s", async (content, message) => {
   mkdirSync(folder, { recursive: true });
   const path = join(folder, "git_remote_hosts.json");
   writeFileSync(path, content);

@@ -11,7 +11,7 @@ import { takeTurnAt } from "./take-turn-at.ts";
 
 const PRIVATE_KEY_NAME = "git_remote_ed25519";
 
-/** Without an account, the keys of this computer's user. */
+/** Whose keys to use: the account's or, without an account, those of this computer's user. */
 export interface GitKeyPlace {
   accountScope?: AccountPlace["accountScope"] | null;
   homeDir?: string;
@@ -31,7 +31,7 @@ export async function ensureGitRemoteSshKey({ accountScope, homeDir }: GitKeyPla
   const countHalves = async () => Number(await exists(privateKeyPath)) + Number(await exists(publicKeyPath));
   await takeTurnAt(privateKeyPath, async () => {
     let halfCount = await countHalves();
-    // Another program may just make them.
+    // With only one of the files, waits: another program may be making the pair at this moment.
     if (halfCount === 1) halfCount = await whilePairRests(privateKeyPath, countHalves);
     if (halfCount === 1) {
       throw new Error(

@@ -18,7 +18,7 @@ import { parseListedOpenPgpKeys } from "./listed-openpgp-keys.ts";
 const accountScope = { accountKey: "a".repeat(64) };
 const readMode = (path: string) => statSync(path).mode & 0o777;
 
-test("uses at the same time make one key, which gathers their identities", async () => {
+test("concurrent calls make one key, which gets all their identities", async () => {
   const place = { accountScope, homeDir: createGpgTestHome() };
   const mira = { userName: "Mira: \\ Jörg", userEmail: "mira@example.com" };
   const keys = await Promise.all([
@@ -50,7 +50,7 @@ test("uses at the same time make one key, which gathers their identities", async
   );
 });
 
-test("a key is made where the home's path has no room for the sockets of gpg's agent", async () => {
+test("makes a key even if the home's path is too long for the sockets of gpg's agent", async () => {
   const root = createGpgTestHome();
   const [homeDir, temporary] = [join(root, "n".repeat(100)), join(root, "t")];
   mkdirSync(temporary);
@@ -62,7 +62,7 @@ test("a key is made where the home's path has no room for the sockets of gpg's a
   expect(readdirSync(temporary)).toEqual([]);
 });
 
-test("an identity can't add to gpg's parameters", async () => {
+test("an identity can't inject gpg parameters", async () => {
   const homeDir = createGpgTestHome();
   const identity = { userName: "Mira\n%pubring /tmp/x", userEmail: "mira@example.com" };
   await expect(ensureGitSigningOpenPgpKey({ homeDir, ...identity })).rejects.toThrow(
@@ -71,7 +71,7 @@ test("an identity can't add to gpg's parameters", async () => {
   expect(readdirSync(homeDir)).toEqual([]);
 });
 
-test("keys as gpg lists them", () => {
+test("reads gpg's list of keys", () => {
   const listing = `tru::1:1798721780:0:3:1:5
 uid:::::::::Before any key:
 sec:u:255:22:154DF720E0C36F20:1798721779:::u:::scSC:::+::ed25519:::0:

@@ -28,7 +28,7 @@ export interface GitSigningOpenPgpKey {
   userIds: string[];
 }
 
-/** The key with which an account's machines sign commits, for this identity too. The first use makes it. */
+/** The key with which an account's machines sign commits. The first use makes it, later ones add new identities. */
 export async function ensureGitSigningOpenPgpKey({
   accountScope,
   homeDir,
@@ -65,11 +65,11 @@ export async function ensureGitSigningOpenPgpKey({
 }
 
 /**
- * Puts a home into place together with its key. A program of the family that knows of no turns may do so at the same time:
- * the first to be there stays.
+ * Makes a gpg home with its key, then moves it into place. Another Orvane program that doesn't know the home's lock may
+ * make a home at the same time: the one that is in place first stays.
  */
 async function createGpgHome({ gpgHome, ...options }: GpgPlace & GitSigningIdentity): Promise<void> {
-  // A short name: the home's path also goes into that of its sockets.
+  // A short name, since gpg's sockets may lie in the home, and their paths have a limit.
   const draft = await mkdtemp(join(dirname(gpgHome), "n"));
   try {
     await generateOpenPgpSigningKey({ gpgHome: draft, ...options });
@@ -90,7 +90,7 @@ export function resolveGitSigningDir({ accountScope, homeDir }: GitKeyPlace): st
 
 export async function listOpenPgpKeys(place: GpgPlace): Promise<ListedOpenPgpKey[]> {
   const result = await runGpg({ ...place, args: LIST_SECRET_KEYS });
-  // So it ends when something else in its home troubles it.
+  // Exit code 2 is no failure here: gpg also gives it if something unrelated is wrong in its home.
   if (result.code !== 2) assertGpgSuccess(result, "listing the Orvane OpenPGP signing key");
   return parseListedOpenPgpKeys(result.stdout);
 }
@@ -155,7 +155,7 @@ function normalizeIdentity({ userName, userEmail }: GitSigningIdentity): GitSign
 function normalizePart(value: string, part: "email" | "name"): string {
   const text = value.trim();
   if (!text) throw new Error(`OpenPGP signing key user ${part} is required.`);
-  // It would begin another line of gpg's parameters.
+  // A line break would begin another line of gpg's parameters.
   if (/[\r\n]/.test(text)) throw new Error(`OpenPGP signing key user ${part} cannot contain newlines.`);
   return text;
 }

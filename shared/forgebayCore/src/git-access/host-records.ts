@@ -8,7 +8,7 @@ export interface GitHostRecord {
   lastVerifiedAt: string;
 }
 
-/** What a file of host records holds for each host, or nothing without the file. */
+/** Reads the entries of a file of host records; none if the file is missing. */
 export async function readHostEntries(path: string, description: string): Promise<[host: string, entry: unknown][]> {
   const content = await readFileIfPresent(path);
   if (!content) return [];
@@ -30,7 +30,7 @@ export function normalizeHost(host: string, description: string): string {
   return normalized;
 }
 
-/** The record of a host that has just accepted the key; one that has been there before keeps its first time. */
+/** The record of a host that has just accepted the key. A host that was recorded before keeps its `addedAt`. */
 export function renewHostRecord(existing: GitHostRecord | undefined, publicKeyFingerprint: string): GitHostRecord {
   const now = new Date().toISOString();
   return { publicKeyFingerprint, addedAt: existing?.addedAt ?? now, lastVerifiedAt: now };

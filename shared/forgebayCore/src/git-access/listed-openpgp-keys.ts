@@ -3,10 +3,10 @@ export interface ListedOpenPgpKey {
   fingerprint: string;
   /** Its own fingerprint and those of its subkeys: people name any of them, or the end of one. */
   fingerprints: string[];
-  /** By these the agent knows the key and its subkeys. */
+  /** The names by which gpg-agent knows the key and its subkeys. */
   keygrips: string[];
   userIds: string[];
-  /** Where the part is that signs. */
+  /** Where the secret key that signs is stored. */
   secretMaterial: "hardware_backed" | "on_disk" | "smartcard_stub";
 }
 
@@ -15,7 +15,7 @@ export const LIST_SECRET_KEYS = ["--batch", "--with-colons", "--fingerprint", "-
 /** Expired, revoked, disabled or invalid. */
 const UNUSABLE = /^[erdi]/;
 
-/** Reads what gpg prints for `LIST_SECRET_KEYS`. Leaves out keys with which it no longer signs. */
+/** Reads what gpg prints for `LIST_SECRET_KEYS`. Leaves out expired and otherwise unusable keys. */
 export function parseListedOpenPgpKeys(listing: string): ListedOpenPgpKey[] {
   const keys: ListedOpenPgpKey[] = [];
   let key: ListedOpenPgpKey | undefined;
@@ -32,7 +32,7 @@ export function parseListedOpenPgpKeys(listing: string): ListedOpenPgpKey[] {
     }
     if (type === "sec" || type === "ssb") isSubkey = type === "ssb";
     if (!key) continue;
-    // Gpg signs with the newest subkey that can and is there, and with the key itself for want of one.
+    // Gpg signs with the newest subkey that can sign and is there, or else with the key itself.
     const canSign = isUsable && fields[11]?.includes("s") && secretMaterial !== "smartcard_stub";
     if (type === "ssb" && canSign) key.secretMaterial = secretMaterial;
     if (!value) continue;
@@ -44,13 +44,15 @@ export function parseListedOpenPgpKeys(listing: string): ListedOpenPgpKey[] {
   return keys.filter(({ fingerprint }) => fingerprint);
 }
 
-/** The field names the token that holds the key. */
+/**
+ * The field is "#" for a stub, empty or "+" for a key on disk, else the serial number of the token that holds the key.
+ */
 function readSecretMaterial(token = ""): ListedOpenPgpKey["secretMaterial"] {
   if (token === "#") return "smartcard_stub";
   return token === "" || token === "+" ? "on_disk" : "hardware_backed";
 }
 
-/** Colons, among others, are written as their code. */
+/** Gpg writes some characters, such as colons, as their hexadecimal codes. */
 function unescapeField(value: string): string {
   return value.replace(/\\x([0-9a-f]{2})/gi, (_escape, code) => String.fromCharCode(Number.parseInt(code, 16)));
 }

@@ -5,7 +5,7 @@ import { inFileTurn } from "../in-file-turn.ts";
 import { type ProgramResult, runProgram } from "../run-program.ts";
 import { takeTurnAt } from "./take-turn-at.ts";
 
-/** Making a key can wait for randomness. */
+/** Long, since making a key can wait for randomness. */
 const GPG_TIMEOUT_MS = 120_000;
 
 /** The sockets of gpg's agent may lie in its home, and have about 104 bytes for their path. */
@@ -14,7 +14,7 @@ const KILL_SERVICES = ["--kill", "all"];
 
 export interface GpgPlace {
   gpgHome: string;
-  /** Laid over this program's own variables. */
+  /** More variables for gpg. They override this program's own. */
   env?: NodeJS.ProcessEnv;
 }
 
@@ -25,7 +25,8 @@ export interface GpgResult {
 }
 
 /**
- * Has all programs use a home one after the other: whoever is done ends gpg's agent, without which others would find no key.
+ * Lets only one program at a time use a gpg home: each stops gpg's agent when it has finished, and without the agent,
+ * the others would find no key.
  */
 export function takeGpgHomeTurn<Result>(gpgHome: string, step: () => Promise<Result>): Promise<Result> {
   return takeTurnAt(gpgHome, () => inFileTurn(`${gpgHome}.turn`, step));
@@ -36,13 +37,13 @@ export async function runGpg({ args, ...place }: GpgPlace & { args: readonly str
   return { code: exitCode, stdout, stderr: stderr.trim() };
 }
 
-/** Ends what gpg has started for a home once it's idle: it would outlive this program. */
+/** Ends the services that gpg has started for a home: they would outlive this program. */
 export async function stopGpgServices(place: GpgPlace): Promise<void> {
-  // Without gpgconf they end by themselves, as soon as their sockets are gone.
+  // Ignores a missing gpgconf: the services end by themselves as soon as their sockets are gone.
   await runTool("gpgconf", KILL_SERVICES, place).catch(() => {});
 }
 
-/** Also forgets them, so that the home can move: these programs know no other place, and keep theirs locked. */
+/** Ends gpg's services and deletes their sockets and locks, so that the home can be moved. */
 export async function releaseGpgHome(place: GpgPlace): Promise<void> {
   await stopGpgServices(place);
   const paths = await readdir(place.gpgHome, { recursive: true });
@@ -69,7 +70,7 @@ async function runTool(command: string, args: readonly string[], { gpgHome, env 
     await symlink(gpgHome, link);
     return await run(command, args, link);
   } finally {
-    // The agent would go on looking for its keys at this path.
+    // Ends gpg's agent, which would keep looking for its keys at this path.
     await run("gpgconf", KILL_SERVICES, link).catch(() => {});
     await rm(folder, { recursive: true, force: true });
   }

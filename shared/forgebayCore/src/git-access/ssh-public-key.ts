@@ -7,7 +7,7 @@ export interface SshPublicKey {
   fingerprint: string;
 }
 
-/** Reads a line of the form "type base64 comment"; null when it is none. */
+/** Reads a line of the form "type base64 comment". Returns null if it isn't an SSH key, and for ECDSA keys. */
 export function parseSshPublicKey(line: string): SshPublicKey | null {
   const [keyType = "", data = ""] = line.trim().split(/\s+/, 2);
   const bytes = Buffer.from(data, "base64");

@@ -6,9 +6,9 @@ export const DESKTOP_INIT_BUNDLE_ENCRYPTION = "aes-256-gcm";
 export const DESKTOP_INIT_UPLOAD_URL_TTL_SECONDS = 4 * 60 * 60;
 export const DESKTOP_INIT_DOWNLOAD_URL_TTL_SECONDS = 5 * 60;
 
-/** Largest staged inner bundle. */
+/** Largest size of a bundle's files before they are packed. */
 export const DESKTOP_INIT_MAX_UNCOMPRESSED_BUNDLE_BYTES = 15 * 1024 ** 3;
-/** Largest sum of the staged and the encrypted bundle. */
+/** Largest sum of a bundle's size before packing and its encrypted size. */
 export const DESKTOP_INIT_MAX_COMBINED_BUNDLE_BYTES = 25 * 1024 ** 3;
 
 export const DESKTOP_INIT_SHELL_ENV_CAPTURE_TIMEOUT_MS = 15_000;

@@ -5,7 +5,7 @@ import { DESKTOP_INIT_PHASES, isDesktopInitPhase, isDesktopInitWorkflowOwnedPhas
 import { resolveDesktopInitRegistryConflict } from "./registry-conflict.ts";
 import { type DesktopInitResumeContext, resolveDesktopInitResumeDecision } from "./resume-decision.ts";
 
-test("phases are known by their exact name, and the remote workflow owns seven in a row", () => {
+test("phases are known by their exact name, and the remote workflow owns seven consecutive ones", () => {
   expect(["Complete", " complete", "bundle_prepared", "complete"].map(isDesktopInitPhase)).toEqual([
     false,
     false,
@@ -20,7 +20,7 @@ test.each([
   ["both limits just met", 15 * GIB, 10 * GIB, []],
   ["one encrypted byte more", 15 * GIB, 10 * GIB + 1, ["combined_limit_exceeded"]],
   ["one staged byte more", 15 * GIB + 1, 10 * GIB, ["uncompressed_limit_exceeded", "combined_limit_exceeded"]],
-])("bundle size: %s", (_name, uncompressedSizeBytes, encryptedSizeBytes, reasons) => {
+])("checks the bundle's size: %s", (_name, uncompressedSizeBytes, encryptedSizeBytes, reasons) => {
   expect(evaluateDesktopInitBundleSize({ uncompressedSizeBytes, encryptedSizeBytes })).toEqual({
     ok: reasons.length === 0,
     reasons,
@@ -50,7 +50,7 @@ test.each<[Partial<DesktopInitResumeContext>, object]>([
   [{ localState: "upload_committed_pending_envelope" }, lostKey],
   [{ localState: "upload_committed" }, { kind: "resume_remote" }],
   [{ localLock: "stale" }, { kind: "start_new" }],
-])("resume decision for %j", (context, decision) => {
+])("decides how to resume an init: %j", (context, decision) => {
   expect(resolveDesktopInitResumeDecision({ ...nothing, ...context })).toEqual(decision);
 });
 
@@ -61,13 +61,13 @@ test.each([
   ["an unfinished project", { ...own, initStatus: null }, null, { kind: "project_incomplete", alias: "shop" }],
   ["an alias of an unknown project", null, other, { kind: "alias_conflict", ...other }],
   ["the project's own alias", null, own, { kind: "none" }],
-])("registry conflict: %s", (_name, project, alias, conflict) => {
+])("finds the conflict in the registry: %s", (_name, project, alias, conflict) => {
   expect(resolveDesktopInitRegistryConflict({ project, alias, selectedProjectFingerprint: "mine" })).toEqual(conflict);
 });
 
 test.each([
   [{ surface: "desktop", action: " local_prep " } as const, "desktop init local_prep in /src/shop (pid 7)"],
   [{ surface: "cli", action: " " } as const, "fgb init init in /src/shop (pid 7)"],
-])("lock holder %j", (owner, text) => {
+])("describes the lock holder %j", (owner, text) => {
   expect(formatDesktopInitLockHolder({ ...owner, cwd: "/src/shop", pid: 7 })).toBe(text);
 });

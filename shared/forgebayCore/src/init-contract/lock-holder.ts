@@ -1,4 +1,4 @@
-/** Who took an init lock, as the lock file says. */
+/** The program that has taken an init lock, as recorded in the lock file. */
 export interface DesktopInitLockOwner {
   surface: "desktop" | "cli";
   action: string;

@@ -10,7 +10,7 @@ import { resolveDesktopInitCodexAssetPaths } from "./scan-assets.ts";
 
 const project = { accountScope: null, homeDir: "/home/mira", projectId: "shop" };
 
-test("a project's init lies in its account's folder, and before there were accounts in none", () => {
+test("a project's setup lies in its account's folder, or without an account directly in the state directory", () => {
   const state = resolveForgebayDir(project.homeDir);
   expect(resolveDesktopInitLocalLockPath(project)).toBe(
     join(state, "projects/shop/desktop-init/desktop-init.lock.json"),

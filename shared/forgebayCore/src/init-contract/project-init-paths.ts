@@ -28,13 +28,13 @@ export const DESKTOP_INIT_SCAN_OUTPUT_FILES: Readonly<Record<DesktopInitScanCate
 
 export const DESKTOP_INIT_ENV_STAGING_ID_PATTERN = /^[0-9a-f]{8,64}$/;
 
-/** Ids name the staged copies; one that passes is always a plain file name. */
+/** Whether the id of a staged copy is valid, and so a plain file name. */
 export function isDesktopInitEnvStagingId(id: string): boolean {
   return DESKTOP_INIT_ENV_STAGING_ID_PATTERN.test(id);
 }
 
 export interface DesktopInitProject {
-  /** Null for state from before there were accounts. */
+  /** The account that the project's state belongs to. Null for state from before there were accounts. */
   accountScope: Pick<ForgebayAccountScope, "accountKey"> | null;
   homeDir?: string;
   projectId: string;
@@ -57,7 +57,7 @@ export function resolveDesktopInitProjectDir({ accountScope, homeDir, projectId 
     : resolveForgebayProjectDir(projectId, homeDir);
 }
 
-/** What the client keeps in it for the project's init. */
+/** The subfolder of `resolveDesktopInitProjectDir` for everything about the project's init. */
 export function resolveDesktopInitProjectStateDir(project: DesktopInitProject): string {
   return join(resolveDesktopInitProjectDir(project), DESKTOP_INIT_LOCAL_STATE_DIR_NAME);
 }

@@ -27,7 +27,7 @@ export type DesktopInitResumeDecision =
     }
   | { kind: "destroy_required"; reason: "missing_pending_data_key" };
 
-/** A live lock comes before the backend's phase, and that before the local state. A stale lock doesn't block. */
+/** A live lock decides first, then the backend's phase, then the local state. A stale lock doesn't block. */
 export function resolveDesktopInitResumeDecision(context: DesktopInitResumeContext): DesktopInitResumeDecision {
   if (context.localLock === "live") {
     return { kind: context.reattachableLocalWork ? "reattach_local" : "blocked_by_live_lock" };
@@ -61,7 +61,7 @@ function decideFromLocalState(context: DesktopInitResumeContext): DesktopInitRes
   }
 }
 
-/** Without its data key nobody can open the uploaded bundle any more. */
+/** If the data key is lost, the project has to start over: nobody can open the uploaded bundle without it. */
 function deliverKeyEnvelope({ pendingBundleDataKey }: DesktopInitResumeContext): DesktopInitResumeDecision {
   return pendingBundleDataKey
     ? { kind: "deliver_key_envelope" }

@@ -10,7 +10,7 @@ import {
 
 const exclude = (...excludedPaths: string[]) => normalizeDesktopInitBundleUntrackedExclusions({ excludedPaths });
 
-test("a list is cleaned, whatever wrote it", () => {
+test("cleans up a list of excluded paths", () => {
   const paths = ["b", "a/", "a/", " ", "\\a\\ ", "/", "./x", "x/../../y", "//c//d//", "B"];
   expect(exclude(...paths)).toEqual({ version: 1, excludedPaths: ["B", "a/", "b", "c/d/"] });
   expect(normalizeDesktopInitBundleUntrackedExclusions(null)).toEqual({ version: 1, excludedPaths: [] });
@@ -20,7 +20,7 @@ test.each([
   [[], "must be an object"],
   [{}, "require an excludedPaths array"],
   [{ excludedPaths: [1] }, "paths must be strings"],
-])("a list of another form is refused: %j", (value, message) => {
+])("a malformed list is refused: %j", (value, message) => {
   expect(() => normalizeDesktopInitBundleUntrackedExclusions(value)).toThrow(message);
 });
 
@@ -38,12 +38,12 @@ test.each([
   ["coverage", 5000, true, false, "Build output directory"],
   ["Node_Modules", 1000, false, false, null],
   ["src", 1001, true, false, "Large directory (1,001 files)"],
-])("a folder %s with %i files", (name, descendantFileCount, heavy, autoExclude, heavyReason) => {
+])("classifies a folder %s with %i files", (name, descendantFileCount, heavy, autoExclude, heavyReason) => {
   const classification = classifyDesktopInitUntrackedDirectory({ name, descendantFileCount });
   expect(classification).toEqual({ heavy, autoExclude, heavyReason });
 });
 
-test("the defaults leave out the outermost folders and single files", () => {
+test("the default exclusions list a folder but nothing within it, and also single files", () => {
   const node = (path: string, autoExclude: boolean, ...children: UntrackedExclusionNode[]): UntrackedExclusionNode => ({
     kind: path.endsWith("venv") ? "file" : "directory",
     path,
@@ -62,7 +62,7 @@ test.each([
   ["", [".claude/worktrees/"], "explicitly_included"],
   ["/api/", ["api/"], "default_excluded"],
   ["api", [".claude/worktrees/", ".codex/worktrees/"], "explicitly_included"],
-])("agents' worktrees of the repository %j with %j", (repoDisplayPathPrefix, paths, disposition) => {
+])("in the repository %j, the exclusions %j make agents' worktrees %s", (repoDisplayPathPrefix, paths, disposition) => {
   const exclusions = exclude(...paths);
   expect(resolveDesktopInitAgentWorktreeSelectionDisposition({ exclusions, repoDisplayPathPrefix })).toBe(disposition);
 });

@@ -22,7 +22,7 @@ export const DESKTOP_INIT_UNTRACKED_AUTO_EXCLUDE_DIR_NAMES = [
   "venv",
 ] as const;
 
-/** Marked as heavy, yet kept unless the person leaves them out. */
+/** Folder names that are marked as heavy, but included unless the person leaves them out. */
 export const DESKTOP_INIT_UNTRACKED_BUILD_OUTPUT_DIR_NAMES = [
   ".nuxt",
   ".parcel-cache",
@@ -30,18 +30,18 @@ export const DESKTOP_INIT_UNTRACKED_BUILD_OUTPUT_DIR_NAMES = [
   "coverage",
 ] as const;
 
-/** Where coding agents keep worktrees of their own, from a repository's root. */
+/** Where coding agents keep worktrees of their own, relative to a repository's root. */
 export const DESKTOP_INIT_AGENT_WORKTREE_DIR_PATHS = [".claude/worktrees", ".codex/worktrees"] as const;
 
 export const DESKTOP_INIT_UNTRACKED_TREE_VERSION = 1;
-/** A folder with more untracked files is heavy. */
+/** A folder with more untracked files is marked as heavy. */
 export const DESKTOP_INIT_UNTRACKED_HEAVY_COUNT_THRESHOLD = 1000;
 export const DESKTOP_INIT_UNTRACKED_TREE_MAX_CHILDREN_PER_DIR = 500;
 
-/** The untracked files that stay at home. */
+/** The untracked files that aren't copied to the machine. */
 export interface UntrackedExclusions {
   version: typeof DESKTOP_INIT_UNTRACKED_TREE_VERSION;
-  /** From the project's root; a folder's path ends with "/", a file's doesn't. Distinct and in order of their codes. */
+  /** Relative to the project's root, each once, sorted by character codes. Only folders' paths end with "/". */
   excludedPaths: string[];
 }
 
@@ -101,7 +101,7 @@ export function classifyDesktopInitUntrackedDirectory({
   return { heavy: false, autoExclude: false, heavyReason: null };
 }
 
-/** What the defaults need to know of a file or folder in the tree of untracked files. */
+/** A file or folder in the tree of untracked files, with the fields that decide the default exclusions. */
 export interface UntrackedExclusionNode {
   kind: "directory" | "file";
   path: string;
@@ -114,7 +114,7 @@ export function computeDefaultDesktopInitUntrackedExclusions(
 ): UntrackedExclusions {
   const paths: string[] = [];
   const folders = [roots];
-  // Grows on the way, by folders alone: hundreds of thousands of files would hold up the window.
+  // `folders` grows during the loop. It holds no files: hundreds of thousands of them would block the window.
   for (const nodes of folders) {
     for (const node of nodes) {
       if (node.autoExclude) paths.push(node.kind === "directory" ? `${node.path}/` : node.path);
@@ -126,7 +126,7 @@ export function computeDefaultDesktopInitUntrackedExclusions(
 
 export interface UntrackedExclusionMatcher {
   excludedPaths: readonly string[];
-  /** Takes a path from the project's root. */
+  /** Expects a path relative to the project's root. */
   isExcluded(path: string): boolean;
 }
 
@@ -150,13 +150,13 @@ export function createDesktopInitUntrackedExclusionMatcher(
 
 export type DesktopInitAgentWorktreeSelection = "default_excluded" | "explicitly_included";
 
-/** Whether the worktrees that agents keep in one repository stay at home, as they do unless the person wants them. */
+/** Whether the worktrees that agents keep in one repository are left out, which is the default. */
 export function resolveDesktopInitAgentWorktreeSelectionDisposition({
   exclusions,
   repoDisplayPathPrefix,
 }: {
   exclusions: UntrackedExclusions;
-  /** Empty when the project's root is the repository. */
+  /** The repository's path from the project's root. Empty when the root is the repository. */
   repoDisplayPathPrefix: string;
 }): DesktopInitAgentWorktreeSelection {
   const { isExcluded } = createDesktopInitUntrackedExclusionMatcher(exclusions);

@@ -42,7 +42,7 @@ export type CodexTuiViewOnlyReason = (typeof VIEW_ONLY_REASONS)[number];
 export type CodexTuiChannelCloseReason = (typeof CLOSE_REASONS)[number];
 export type CodexTuiNewThreadChannelCloseReason = (typeof NEW_THREAD_CLOSE_REASONS)[number];
 
-/** Each gives the value when it is such a code, else null. */
+/** Each returns the value if it is one of these codes, else null. */
 export const parseCodexTuiControlErrorCode = oneOf(CONTROL_ERRORS);
 export const parseCodexTuiNewThreadControlErrorCode = oneOf(NEW_THREAD_CONTROL_ERRORS);
 export const parseCodexTuiProbeErrorCode = oneOf(PROBE_ERRORS);

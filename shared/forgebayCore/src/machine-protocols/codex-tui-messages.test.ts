@@ -44,7 +44,7 @@ test.each([
     parseCodexTuiNewThreadClosedMessage,
     { ...closed, type: "codex_tui_new_thread_closed", reason: "identity_conflict" },
   ],
-])("%o reads %j", (parse, frame, message: unknown = frame) => {
+])("reads the frame %c%j", (parse, frame, message: unknown = frame) => {
   expect(parse(frame)).toEqual(message);
 });
 

@@ -41,7 +41,7 @@ interface ExistingThread {
   canonicalSessionPath: string;
 }
 
-/** May a thread that the machine has be opened, and by which versions of the CLI? */
+/** Whether an existing thread of the machine can be opened, and by which versions of the CLI. */
 export type CodexTuiProbeResult = { type: "codex_tui_probe_result" } & (
   | (CodexTuiReady & CompatibleVersions & ExistingThread)
   | CodexTuiViewOnly
@@ -52,7 +52,7 @@ export type CodexTuiOpenResult = { type: "codex_tui_open_result" } & (
   | CodexTuiViewOnly
   | CodexTuiFailure<CodexTuiControlErrorCode>
 );
-/** The same for a thread that the terminal begins. */
+/** Whether a new thread can be begun in a terminal, and by which versions of the CLI. */
 export type CodexTuiNewThreadProbeResult = { type: "codex_tui_new_thread_probe_result" } & (
   | (CodexTuiReady & CompatibleVersions)
   | CodexTuiFailure<CodexTuiProbeErrorCode>
@@ -76,7 +76,7 @@ export interface CodexTuiClosedMessage {
   type: "codex_tui_closed";
   channelId: string;
   reason: CodexTuiChannelCloseReason;
-  /** For people. */
+  /** An explanation for people. */
   detail: string;
 }
 export interface CodexTuiNewThreadClosedMessage extends Omit<CodexTuiClosedMessage, "reason" | "type"> {
@@ -84,7 +84,7 @@ export interface CodexTuiNewThreadClosedMessage extends Omit<CodexTuiClosedMessa
   reason: CodexTuiNewThreadChannelCloseReason;
 }
 
-/** Each gives the message without members that it doesn't know, or null when it isn't one. */
+/** Each returns the message without unknown members, or null if the frame isn't a valid message of this type. */
 export const parseCodexTuiProbeResult = resultParser<CodexTuiProbeResult>("codex_tui_probe_result", {
   texts: ["threadId", "canonicalSessionPath", "appServerCodexVersion"],
   versions: true,
@@ -173,7 +173,7 @@ function closedParser<Message extends { type: string }>(
   };
 }
 
-/** Null unless each entry is a text that says something. */
+/** Null unless every entry is a text that isn't blank. */
 function readTexts(value: unknown): string[] | null {
   const texts = Array.isArray(value) ? value.map(readText) : [""];
   return texts.includes("") ? null : texts;

@@ -37,7 +37,7 @@ function begin(grant: object = {}, capabilities = ["tty_session_id_attach_or_cre
   return { handshake, issueGrant };
 }
 
-/** A daemon and its backend, with their keys, and a line between them and the client that can change a byte. */
+/** Connects a client to a daemon and its backend, which have the keys. `tamper` changes a byte on the way. */
 async function connect(tamper: { challenge?: boolean; grant?: boolean; confirmation?: boolean }) {
   const { publicKey, privateKey } = generateKeyPairSync("ed25519");
   const secret = randomBytes(32);
@@ -111,7 +111,7 @@ test.each([
   ["unused bits", { challenge: `${bytes(32).slice(0, -1)}F` }, "invalid_challenge"],
   ["another listener", { audience: "session" }, "identity_mismatch"],
   ["another machine", { providerInstanceId: "box-2" }, "identity_mismatch"],
-])("no grant is asked for a challenge with %s", async (_name, change, code) => {
+])("no grant is requested for a challenge with %s", async (_name, change, code) => {
   const { handshake, issueGrant } = begin();
   await expect(handshake.issueGrantForChallenge({ ...challengeFrame, ...change })).rejects.toMatchObject({ code });
   expect(issueGrant).not.toHaveBeenCalled();
@@ -155,7 +155,7 @@ test("frames out of turn are refused, also while the grant is on its way", async
   expect(ready).toThrow(expect.objectContaining(early));
 });
 
-test("capabilities are announced once, in their place, and within bounds", () => {
+test("each capability is announced once, and invalid lists are refused", () => {
   const announce = (capabilities: string[]) => begin({}, capabilities).handshake.initMessage.capabilities;
   expect(announce(["control_auth_ed25519_v2", "a", "a"])).toEqual(["control_auth_ed25519_v2", "a"]);
   for (const invalid of [[""], [" a"], ["a".repeat(129)], Array.from({ length: 64 }, (_, index) => `c${index}`)]) {
@@ -169,7 +169,7 @@ test.each<[{ type: string; code?: string; error?: object }, boolean]>([
   [{ type: "error", code: "grant_auth_unavailable", error: { code: "other" } }, true],
   [{ type: "error", error: { code: "forbidden", message: "No." } }, false],
   [{ type: "error", error: ["auth_required"] }, false],
-])("whether a daemon is too old for grants: %j", (frame, unavailable) => {
+])("tells whether a daemon is too old for grants: %j", (frame, unavailable) => {
   const refusal = {
     errorCode: readManagedDaemonControlAuthErrorCode(frame),
     message: (frame.error as { message?: string })?.message,

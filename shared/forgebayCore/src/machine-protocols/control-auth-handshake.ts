@@ -24,7 +24,7 @@ export type ManagedDaemonControlAuthErrorCode =
 
 export class ManagedDaemonControlAuthClientError extends CodedError<ManagedDaemonControlAuthErrorCode> {
   override readonly name = "ManagedDaemonControlAuthClientError";
-  /** Why no grant came. */
+  /** The error of the request for a grant; undefined if something else failed. */
   readonly originalError: unknown;
 
   constructor(code: ManagedDaemonControlAuthErrorCode, message: string, originalError?: unknown) {
@@ -36,7 +36,7 @@ export class ManagedDaemonControlAuthClientError extends CodedError<ManagedDaemo
 export interface ManagedDaemonControlAuthHandshake {
   /** The first frame to send. */
   readonly initMessage: ManagedDaemonControlAuthInitMessage;
-  /** Answers the daemon's challenge with the frame to send. */
+  /** Requests a grant for the daemon's challenge, and returns the frame to send. */
   issueGrantForChallenge(frame: unknown): Promise<ManagedDaemonControlAuthGrantMessage>;
   /** Takes the ready frame's `authConfirmation`; the connection may be used once this returns. */
   confirmReady(authConfirmation: unknown): void;
@@ -48,7 +48,7 @@ type Stage =
 
 /**
  * The client's side of the proof that begins a daemon connection. The client holds no key: the backend authorises this
- * very connection and foretells how the genuine daemon will confirm it. One handshake serves one connection.
+ * very connection and says which confirmation the genuine daemon will send. One handshake serves one connection.
  */
 export function createManagedDaemonControlAuthHandshake(connection: {
   audience: ManagedDaemonAudience;

@@ -35,7 +35,9 @@ export interface ManagedDaemonControlAuthGrantMessage {
   grant: string;
 }
 
-/** Older daemons refuse any further member but accept capabilities that they don't know. */
+/**
+ * Announce new features as capabilities: older daemons accept unknown ones, but refuse a message with further members.
+ */
 export function buildManagedDaemonControlAuthInitMessage(
   capabilities: readonly string[],
 ): ManagedDaemonControlAuthInitMessage {
@@ -62,7 +64,7 @@ const challengeMembers: Record<keyof ManagedDaemonControlAuthChallengeMessage, (
   challenge: (value) => decodeBase64UrlExact(value, MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES) !== null,
 };
 
-/** The challenge, when the frame has exactly its members and each is valid. */
+/** Returns the challenge if the frame has exactly the expected members and each is valid, else null. */
 export function parseManagedDaemonControlAuthChallengeMessage(
   frame: unknown,
 ): ManagedDaemonControlAuthChallengeMessage | null {
@@ -75,7 +77,7 @@ export function parseManagedDaemonControlAuthChallengeMessage(
     : null;
 }
 
-/** Compares without telling by its duration where the texts differ. Anything that isn't such a text is unequal. */
+/** Compares in constant time. Anything but a base64url text of this length is unequal. */
 export function constantTimeEqualBase64Url(
   left: unknown,
   right: unknown,
@@ -92,7 +94,7 @@ export function readManagedDaemonControlAuthErrorCode(frame: unknown): string | 
   return readText(message?.code) || readText(asRecord(message?.error)?.code) || null;
 }
 
-/** Whether the daemon refused the connection because it is too old for grants. Recovering the machine renews it. */
+/** Whether the daemon refused the connection because it is too old for grants. Recovering the machine updates it. */
 export function isManagedDaemonGrantAuthUnavailable(refusal: {
   errorCode: string | null | undefined;
   message: string | null | undefined;

@@ -1,6 +1,6 @@
 import type { ManagedDaemonAudience } from "./daemon-address.ts";
 
-/** Which machine a connection is meant for. Whatever else the backend tells about it travels along. */
+/** Which machine a connection is meant for. Further fields from the backend are passed on, too. */
 export interface ManagedDaemonIdentity {
   /** The service's id of the machine. */
   instanceId: string;

@@ -2,14 +2,14 @@ import { buildSettings } from "../build-settings.ts";
 import { isBoundedText } from "./encoding.ts";
 import { GLIMMET_DAEMON_SESSION_PORT, MANAGED_DAEMON_CONTROL_PORT } from "./well-known-ports.ts";
 
-/** Longest id of a machine, the service's own or the compute provider's. */
+/** Longest id of a machine, whether the service or the compute provider gave it. */
 export const MANAGED_DAEMON_CONTROL_AUTH_MAX_IDENTITY_LENGTH = 256;
 const MAX_PATH_LENGTH = 2048;
 
-/** Which of a machine daemon's listeners: its session daemon or its control listener. */
+/** One of a machine daemon's listeners: "session" is the session daemon, "exec" the control listener. */
 export type ManagedDaemonAudience = "session" | "exec";
 
-/** The address of a listener, through the compute provider's host for its port. */
+/** The WebSocket address of a machine's listener. The compute provider has a host name for each port. */
 export function buildManagedDaemonDirectWebSocketUrl(listener: {
   audience: ManagedDaemonAudience;
   provider: string;

@@ -2,7 +2,7 @@ function encodeBase64Url(bytes: Uint8Array): string {
   return Buffer.from(bytes).toString("base64url");
 }
 
-/** The bytes of an unpadded base64url text, or null unless it is their one exact spelling. */
+/** Decodes an unpadded base64url text. Returns null if encoding the result gives another text. */
 export function decodeBase64Url(value: unknown): Uint8Array | null {
   if (typeof value !== "string" || value === "") {
     return null;
@@ -12,7 +12,7 @@ export function decodeBase64Url(value: unknown): Uint8Array | null {
   return encodeBase64Url(bytes) === value ? bytes : null;
 }
 
-/** Null also for another number of bytes. */
+/** Like `decodeBase64Url`, but also null for another number of bytes. */
 export function decodeBase64UrlExact(value: unknown, byteCount: number): Uint8Array | null {
   const bytes = decodeBase64Url(value);
   return bytes?.length === byteCount ? bytes : null;

@@ -12,7 +12,7 @@ const exec = { audience: "exec", provider: "e2b", providerInstanceId: "box-1" } 
 test.each([
   [{ ...exec, pathname: "/ws" }, "wss://32123-box-1.ports.example/ws"],
   [{ ...exec, audience: "session" as const }, "wss://8788-box-1.ports.example"],
-])("listener address of %j", (listener, url) => {
+])("builds the listener address of %j", (listener, url) => {
   expect(buildManagedDaemonDirectWebSocketUrl(listener)).toBe(url);
 });
 
@@ -28,7 +28,7 @@ test.each([
   [{ pathname: "/ws#x" }, invalidPath],
   [{ pathname: "/ws\n" }, invalidPath],
   [{ pathname: `/${"w".repeat(2048)}` }, invalidPath],
-])("no address with %j", (change, message) => {
+])("refuses to build an address with %j", (change, message) => {
   expect(() => buildManagedDaemonDirectWebSocketUrl({ ...exec, ...change })).toThrow(message);
 });
 
@@ -45,6 +45,6 @@ test.each([
   ],
   [{ ...ready, protocolVersion: "1" }, null],
   [{ ...ready, type: "error" }, null],
-])("ready frame %j", (frame, message) => {
+])("reads the ready frame %j", (frame, message) => {
   expect(parseControlReadyMessage(frame)).toEqual(message);
 });

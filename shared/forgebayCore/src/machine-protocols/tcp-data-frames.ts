@@ -1,6 +1,6 @@
 /**
- * The frames that carry a tunnel's bytes are long and many: every copy of their base64 that is saved shows in the
- * speed of the forwarded ports.
+ * Frames with a tunnel's bytes are built and parsed by hand: they are long and many, and each additional copy of their
+ * base64 slows down the forwarded ports.
  */
 const DATA_START = Buffer.from('"data":"');
 const DATA_END = '"}';
@@ -15,12 +15,12 @@ export function buildTcpDataFrame(channelId: string, bytes: Uint8Array): Buffer 
   return frame;
 }
 
-/** As `JSON.parse`, which would look for escapes in a frame's "data" and copy it once more. */
+/** Like `JSON.parse`, but faster: takes "data" without escapes as it is, and copies it once less. */
 export function parseFrame(frame: Buffer): unknown {
   const start = frame.indexOf(DATA_START) + DATA_START.length;
   const end = frame.indexOf('"', start);
   const backslash = frame.indexOf("\\", start);
-  // Behind a second brace it could belong to something within the frame.
+  // After a second "{", "data" could belong to an object within the frame.
   const isFramesOwn = start >= DATA_START.length && frame.lastIndexOf("{", start) === 0;
   if (isFramesOwn && end !== -1 && (backslash === -1 || backslash > end)) {
     const rest = JSON.parse(frame.toString("utf8", 0, start) + frame.toString("utf8", end));

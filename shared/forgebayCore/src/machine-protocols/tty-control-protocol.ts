@@ -2,7 +2,7 @@ import { asRecord } from "../read-value.ts";
 import { decodeBase64UrlExact } from "./encoding.ts";
 
 export const TTY_CONTROL_PROTOCOL_VERSION = 1;
-/** What every client announces. */
+/** The capabilities that every client announces. */
 export const TTY_CONTROL_REQUIRED_CAPABILITIES = ["tty_session_id_attach_or_create"] as const;
 export const TTY_CONTROL_REMOTE_BROWSER_CAPABILITY = "remote_browser";
 export const TTY_CONTROL_CAPABILITIES = [

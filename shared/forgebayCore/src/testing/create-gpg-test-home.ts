@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { onTestFinished } from "vitest";
 
-/** A home folder for one test, on a path that is short enough for gpg's sockets. It goes with the agents of its keys. */
+/** A home folder for one test, on a path short enough for gpg's sockets. Gpg's agents end with it after the test. */
 export function createGpgTestHome(): string {
   const homeDir = realpathSync(mkdtempSync(join(tmpdir(), "g-")));
   onTestFinished(() => {

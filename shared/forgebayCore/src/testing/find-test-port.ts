@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { holdTestPort } from "./hold-test-port.ts";
 
-/** A port that is free on every address, for a server whose port must be free elsewhere too. */
+/** Finds a port that is free on every address, for tests that use it on more than one. */
 export async function findTestPort(): Promise<number> {
   const { port, server } = await holdTestPort("127.0.0.1");
   server.close();

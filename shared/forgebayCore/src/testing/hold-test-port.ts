@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer, type Server } from "node:net";
 
-/** Below the ports that the system hands out: there no other test's connection turns up meanwhile. */
+/** Below the ports that the system assigns itself, so that no other test's connection takes one meanwhile. */
 const [FIRST_PORT, PORT_COUNT] = [20_000, 12_000];
 
 /** Listens as another program would, on a port that is free on every address. */

@@ -7,15 +7,16 @@ export interface KilledWriter {
   folder: string;
   /** More than a megabyte: smaller files are written in one step. */
   size: number;
-  /** The test's own: the writer ends with it, whatever happens. */
+  /** The test's signal, which ends the writer whatever happens. */
   signal: AbortSignal;
-  /** The writer lives until this is done. */
+  /** Runs while the writer writes. The writer is killed only after this is done. */
   meanwhile?(): Promise<void>;
 }
 
 /** Runs the script in a process of its own and kills it in the middle of a file. */
 export async function killWhileWriting({ script, folder, size, signal, meanwhile }: KilledWriter): Promise<void> {
-  // It looks for itself, between the steps of a write: from outside, one could look past them for minutes.
+  // The writer checks the sizes itself, between the steps of a write: another process could miss that moment for
+  // minutes.
   const end = `
     const { readdirSync, statSync } = process.getBuiltinModule("node:fs");
     process.stdin.once("end", function look() {
