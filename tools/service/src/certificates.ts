@@ -10,7 +10,7 @@ import { makeRunFolder } from "./make-run-folder.ts";
 export interface Certificates {
   /** For every TLS listener of the service. */
   server: { key: string; cert: string };
-  /** Stands for the computer's own store: its roots, and the authority that signed the certificate. */
+  /** A file that replaces the computer's certificate store: its roots, and the authority that signed `server`. */
   storeFile: string;
   /** For Chromium's `--ignore-certificate-errors-spki-list`. */
   publicKeyHash: string;

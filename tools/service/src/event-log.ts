@@ -1,10 +1,10 @@
 import type { FunctionKind } from "./backend/backend-function.ts";
 
-/** What the peers saw of the client. */
+/** A request, a connection or data from the client, as a part of the service received it. */
 export type ServiceEvent =
   | { kind: "page-request"; url: string }
   | { kind: "control-plane-request"; path: string; clientVersion: string | null }
-  /** Each step of the model is one. */
+  /** Each step of the model is a request of its own. */
   | { kind: "codex-request"; answerFields: string[] }
   | { kind: "backend-call"; functionKind: FunctionKind; name: string; args: Record<string, unknown> }
   | { kind: "stored-part"; uploadId: string; partNumber: number }

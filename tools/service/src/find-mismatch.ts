@@ -1,13 +1,13 @@
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 
-/** What a value from outside must be: exactly this, or what the function accepts; of a record, member by member. */
+/** The expected form of a value: an equal value, one that a function accepts, or a record of such members. */
 export type Expected = null | string | number | boolean | undefined | ((value: unknown) => boolean) | ExpectedRecord;
 export interface ExpectedRecord {
   [member: string]: Expected;
 }
 
-/** What a value that is as expected holds. */
+/** The type of a value that matches. */
 export type ValueOf<Wanted> = Wanted extends (value: unknown) => value is infer Value
   ? Value
   : Wanted extends (value: unknown) => boolean
@@ -16,7 +16,7 @@ export type ValueOf<Wanted> = Wanted extends (value: unknown) => value is infer 
       ? { [Member in keyof Wanted]: ValueOf<Wanted[Member]> }
       : Wanted;
 
-/** The path of the first member that is wrong, missing or too many; null when all is as expected. */
+/** The path of the first member that is wrong, missing or unexpected; null if there is none. */
 export function findMismatch(value: unknown, expected: Expected, path = ""): string | null {
   if (typeof expected === "function") return expected(value) ? null : path;
   if (!isRecord(expected)) return value === expected ? null : path;
@@ -49,7 +49,7 @@ export const optional =
   (value: unknown): value is ValueOf<Wanted> | undefined =>
     value === undefined || findMismatch(value, expected) === null;
 
-/** A number of bytes; nothing that is sent is empty. */
+/** A number of bytes. Nothing that is sent is empty, so 0 is wrong. */
 export const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0;
 
 export const isSha256 = (value: unknown): value is string => typeof value === "string" && /^[0-9a-f]{64}$/.test(value);

@@ -1,4 +1,4 @@
-/** A host name, or a dot and a domain with all its hosts, and the port of this computer that answers for it. */
+/** A host name, and the port on this computer that answers for it. ".ports.example" stands for all its subdomains. */
 export type HostRoute = readonly [host: string, port: number];
 
 export function findRoutedPort(routes: readonly HostRoute[], host: string): number | undefined {

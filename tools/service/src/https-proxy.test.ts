@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 import { createHttpsProxy } from "./https-proxy.ts";
 
-test("the service's hosts end here, all others where an outer proxy or the network leads", async () => {
+test("connects the service's hosts to this computer, and all others through an outer proxy or directly", async () => {
   const server = createServer((socket) => socket.end("found")).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close());
   await once(server, "listening");

@@ -10,8 +10,8 @@ export interface HttpsProxy {
 }
 
 /**
- * Leads programs to the service that follow a proxy but don't know its host names. All else goes where it would have
- * gone without this proxy.
+ * A proxy for programs that can't resolve the service's host names. It forwards connections for these names to the
+ * service. All other connections go where they would without this proxy.
  */
 export async function createHttpsProxy(
   routes: readonly HostRoute[],
@@ -19,7 +19,7 @@ export async function createHttpsProxy(
 ): Promise<HttpsProxy> {
   const sockets = new Set<Duplex>();
   const server = createServer((_request, response) => void response.writeHead(501).end());
-  // It may lead on with the credentials of the computer's own proxy.
+  // Refuses other users: this proxy may send the credentials for the computer's own proxy.
   server.on("connection", (client) => isOwnConnection(client) || client.destroy());
   server.on("connect", ({ url = "" }, client, head) => {
     const fail = () => client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");

@@ -5,7 +5,7 @@ import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { makeRunFolder } from "./make-run-folder.ts";
 
-test("a service clears away what a killed one has left, and nothing of those that run", async () => {
+test("a service removes the folders of killed services, but not those of running ones", async () => {
   const parent = mkdtempSync(join(tmpdir(), "runs-"));
   onTestFinished(() => rmSync(parent, { recursive: true }));
   const { pid } = spawnSync(process.execPath, ["--version"]);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 import { removeOwnFolder } from "@orvane/forgebay-core/own-folder";
 
-/** Makes a folder for this process, and removes those of processes that were killed: nobody else clears up there. */
+/** Makes a folder for this process, and removes those of killed processes, which couldn't do it themselves. */
 export async function makeRunFolder(parent: string, name: string): Promise<string> {
   for (const entry of await readdir(parent)) {
     const [, pid] = new RegExp(`^${name}-(\\d+)-`).exec(entry) ?? [];

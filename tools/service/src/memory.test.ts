@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { readMemory } from "./memory.ts";
 
-test("a damaged memory is kept and told of, without its key", () => {
+test("a damaged memory file is kept and reported, without printing its key", () => {
   const folder = mkdtempSync(join(tmpdir(), "memory-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const tell = vi.spyOn(console, "error").mockReturnValue();

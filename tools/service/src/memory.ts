@@ -4,11 +4,11 @@ import { nameSetAside, replaceFileSync } from "@orvane/forgebay-core/replace-fil
 import type { Model } from "./model/model.ts";
 import type { Store } from "./model/store.ts";
 
-/** What a service leaves to the next one: who is signed in, their machines, and how far their projects have come. */
+/** The state that a service hands to the next one: sign-ins, machines, and how far projects have come. */
 export interface Memory {
   /** Signs access tokens and upload addresses. */
   key: string;
-  /** At which it could be found; sign-ins and uploads go on by address. */
+  /** The last service's ports. The next one takes them again, as sign-ins and uploads go on at the same addresses. */
   ports?: { web: number; backend: number; controlPlane: number; storage: number };
   model: Partial<Model>;
 }
@@ -34,7 +34,7 @@ export function readMemory(file: string | undefined): Memory {
       const { tokenKey: key, ports, ...model } = JSON.parse(readFileSync(file, "utf8"));
       return { key, ports, model };
     } catch {
-      // Not with the error, which quotes the file.
+      // The message leaves out the error, which quotes the file and may show its key.
       const keptAs = nameSetAside(file);
       renameSync(file, keptAs);
       console.error(`[service] can't read what the last one remembered, and begins anew. It is now in ${keptAs}`);
@@ -43,10 +43,10 @@ export function readMemory(file: string | undefined): Memory {
   return { key: randomBytes(32).toString("hex"), model: {} };
 }
 
-/** Writes each change before anyone hears of it, since the service may be killed at any time. */
+/** Writes each change to the file before others are notified of it, since the service may be killed at any time. */
 export function keepMemory(file: string, memory: Memory, { model, watch }: Store): void {
   const describe = () => JSON.stringify({ tokenKey: memory.key, ports: memory.ports, ...pick(model) });
-  // A second service beside the first leaves the file alone until it has news of its own.
+  // A second service beside the first doesn't write the file until it has changes of its own.
   let written = describe();
   watch(() => {
     const text = describe();
@@ -62,7 +62,7 @@ export function keepMemory(file: string, memory: Memory, { model, watch }: Store
 
 function pick(model: Model): Partial<Model> {
   const kept = new Set(model.initJobs.map(({ providerState }) => providerState?.instanceId));
-  // A sample machine's disk goes with its service, and what Codex has there of a thread.
+  // A sample machine's disk is deleted with the service, and with it the Codex conversations of its threads.
   const threads = model.threads.map(({ codex, ...thread }) =>
     kept.has(thread.instanceId) ? { ...thread, codex } : thread,
   );

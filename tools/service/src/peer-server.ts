@@ -5,7 +5,7 @@ import type { Duplex } from "node:stream";
 import { shareLooks } from "@orvane/shell/is-own-connection";
 import { findRefusal } from "./find-refusal.ts";
 
-/** What a peer can be told to do instead of its work. */
+/** The ways in which a test can make a peer fail. */
 export type PeerFault =
   /** Nothing listens on the port; `recover` brings the same port back. */
   | { kind: "refuse" }
@@ -15,7 +15,7 @@ export type PeerFault =
   | { kind: "late"; ms: number }
   /** Closes the connection without an answer. */
   | { kind: "drop" }
-  /** Closes it in the middle of the answer, or sends nothing more from there. */
+  /** Closes the connection in the middle of the answer, or stops sending there. */
   | { kind: "cut" | "stall" }
   | { kind: "redirect"; to: string }
   | { kind: "answer"; status: number; body?: unknown };
@@ -28,16 +28,16 @@ export interface PeerServer {
 }
 
 export interface PeerServerOptions {
-  /** When someone else has it, or by default, any free one. */
+  /** The port to listen on. If it's taken or not given, any free one. */
   port?: number;
   tls?: { key: string; cert: string };
-  /** Of the web application, where its pages ask this peer. */
+  /** Origin of the web application, if its pages may send requests to this peer. */
   webOrigin?(): string;
   answer(request: http.IncomingMessage, response: http.ServerResponse): void | Promise<void>;
   upgrade?(request: http.IncomingMessage, socket: Duplex, head: Buffer): void;
-  /** Hears of every request, also of those that a fault answers. */
+  /** Called for every permitted request, even if a fault answers it. */
   onRequest?(request: http.IncomingMessage): void;
-  /** Which requests a fault reaches; "refuse" reaches all. */
+  /** Whether faults apply to a request. "refuse" applies to all. */
   isFaulty?(request: http.IncomingMessage): boolean;
 }
 
@@ -45,7 +45,7 @@ export interface PeerServerOptions {
 export async function createPeerServer(options: PeerServerOptions): Promise<PeerServer> {
   const { tls, answer, upgrade, onRequest, webOrigin, isFaulty = () => true } = options;
   let fault: PeerFault | null = null;
-  /** Those too that are no requests yet, or no longer. */
+  /** All open connections, including idle ones and WebSockets. */
   const connections = new Set<Socket>();
   const server = tls ? https.createServer(tls) : http.createServer();
   shareLooks(server);
@@ -144,7 +144,7 @@ export async function createPeerServer(options: PeerServerOptions): Promise<Peer
   }
 }
 
-/** Answers a request for a WebSocket as plain HTTP does. */
+/** Refuses a request for a WebSocket with a plain HTTP response. */
 export function refuseUpgrade(socket: Duplex, status: number, answer?: unknown): void {
   const body = answer === undefined ? "" : JSON.stringify(answer);
   socket.end(

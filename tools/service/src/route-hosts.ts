@@ -14,7 +14,7 @@ const routes = (process.env.ORVANE_HOST_ROUTES ?? "").split(" ").map((route): Ho
 const connect = Socket.prototype.connect as (this: Socket, ...args: unknown[]) => Socket;
 
 Socket.prototype.connect = function (this: Socket, ...args: unknown[]): Socket {
-  // `net.connect` hands its arguments over as one list that Node has marked; the mark must survive.
+  // `net.connect` passes its arguments as one array that Node has marked. A copy would lose the mark.
   const list = Array.isArray(args[0]) ? args[0] : args;
   const target = list[0] as { host?: string } | undefined;
   const port = typeof target === "object" && target.host ? findRoutedPort(routes, target.host) : undefined;
@@ -24,15 +24,15 @@ Socket.prototype.connect = function (this: Socket, ...args: unknown[]): Socket {
 
 const { ORVANE_BROWSER, ORVANE_CODEX_PROXY, ORVANE_PROVIDER_PAGES } = process.env;
 
-// The Codex CLI's script starts a program that isn't Node but follows a proxy. Nothing else gets it: the person's own
-// browser, which the client may start, outlives the proxy.
+// The Codex CLI's script starts a program that isn't Node, but uses a proxy. No other program gets the proxy: the
+// client may start the person's own browser, which still runs when the proxy has ended.
 if (ORVANE_CODEX_PROXY && process.argv[1]?.endsWith("/codex/bin/codex.js")) {
   process.env.HTTPS_PROXY = ORVANE_CODEX_PROXY;
-  // A person's own "*", to which the client adds this computer's names, would lead past that proxy.
+  // Removes the person's own "*", which would bypass the proxy. The client has appended this computer's names to it.
   for (const name of ["NO_PROXY", "no_proxy"]) process.env[name] = process.env[name]?.replace(/^\*,/, "") ?? "";
 }
 
-// The shell's own browser knows the host names.
+// Only for the person's own browser: the shell's browser can resolve the host names itself.
 if (ORVANE_PROVIDER_PAGES && (ORVANE_BROWSER || process.versions.electron)) {
   routeLinks(new Map(ORVANE_PROVIDER_PAGES.split(" ").map((page) => [new URL(page).pathname.slice(1), page])));
 }

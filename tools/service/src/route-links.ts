@@ -7,8 +7,8 @@ const loader = Module as unknown as {
 };
 
 /**
- * Has a client open the pages of the service's providers where any browser finds them, by host name. Else the person's own
- * browser would go to the real ones.
+ * Makes a client open the service's provider pages at addresses that any browser can reach. By their host names, the
+ * person's own browser would go to the real providers. `pages` has the address for each host name.
  */
 export function routeLinks(pages: ReadonlyMap<string, string>): void {
   const { _load: load } = loader;
@@ -25,7 +25,7 @@ export function routeLinks(pages: ReadonlyMap<string, string>): void {
     Object.defineProperty(loaded.shell, "openExternal", {
       configurable: true,
       get: () => openRouted,
-      // A test may take the browser's place afterwards.
+      // A test may replace `openExternal` later.
       set(next: OpenExternal) {
         openExternal = next;
       },

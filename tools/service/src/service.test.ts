@@ -76,7 +76,7 @@ test("a browser sign-in gives tokens, and each refresh token works once", async 
   expect(await post("/codex/init-relay-token", {}, "forged.token.here")).toMatchObject({ status: 401 });
 });
 
-test("the next service knows who was signed in at the last one", async () => {
+test("people stay signed in when the service restarts", async () => {
   const folder = await mkdtemp(join(tmpdir(), "service-"));
   const memoryFile = join(folder, "memory.json");
   const first = await startService({ memoryFile });
@@ -91,10 +91,10 @@ test("the next service knows who was signed in at the last one", async () => {
 });
 
 test.each([
-  ["a site that has its name lead here", { host: "site.example" }],
+  ["a site whose domain resolves to this computer", { host: "site.example" }],
   ["another site's page", { origin: "https://site.example" }],
   ["the page of a project that runs here", { origin: "http://localhost:5173" }],
-])("%s gets nothing", async (_name, headers) => {
+])("%s is refused", async (_name, headers) => {
   for (const address of [service.addresses.controlPlane, service.addresses.backend]) {
     const [response] = await once(request(address, { method: "POST", headers }).end(), "response");
     expect(response.statusCode).toBe(403);
@@ -134,7 +134,7 @@ test.skipIf(process.platform !== "linux" || process.getuid?.() !== 0)(
   },
 );
 
-test("whoever listens where localhost may lead as well doesn't get the client's window", async () => {
+test("a program that listens on the same port of ::1 isn't shown in the client's window", async () => {
   const { port } = new URL(service.addresses.web);
   const stranger = createServer((_request, response) => response.end("Another page")).listen(Number(port), "::1");
   onTestFinished(() => void stranger.close());
@@ -144,7 +144,7 @@ test("whoever listens where localhost may lead as well doesn't get the client's 
   expect(stdout).toContain("Orvane");
 });
 
-test("a sign-in never sends the browser to a stranger", async () => {
+test("a sign-in that would redirect the browser to another site is refused", async () => {
   const started = await post("/auth/signin/start", { redirect_to: "https://elsewhere.example/callback" });
   expect(started).toMatchObject({ status: 400 });
 });

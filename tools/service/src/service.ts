@@ -38,11 +38,11 @@ export interface ServiceOptions {
   /** Serve a packaged client: https under the host names that such builds hold. */
   packaged?: boolean;
   /**
-   * File in which the service finds what the last one knew of sign-ins and init jobs; a folder beside it has what was
-   * uploaded. It also takes the same ports, if it can.
+   * File that keeps the sign-ins, machines and init jobs for the next start, which also uses the same ports if it can.
+   * A folder beside the file keeps the uploads.
    */
   memoryFile?: string;
-  /** Gives the entry script of the Codex CLI, which machines run for agents' terminals. Without it they have none. */
+  /** Resolves to the path of the Codex CLI's entry script. Without this option, machines have no Codex. */
   installCodex?: (signal: AbortSignal) => Promise<string>;
 }
 
@@ -56,7 +56,7 @@ export interface Service {
     identityProvider: string;
     secureIdentityProvider: string;
     crashReportDsn: string;
-    /** What the Codex CLI takes for its model's server. */
+    /** The address that the Codex CLI uses as its model's server. */
     relay: string;
   };
   /** Points a client's main process at this service. */
@@ -67,13 +67,13 @@ export interface Service {
   close(): Promise<void>;
 }
 
-/** Faults, state and events, peer by peer. */
+/** Makes single servers fail, and gives access to the state and the events that all of them share. */
 export interface ServiceControl {
   web: Pick<WebApplication, "fail" | "recover">;
   backend: Pick<Backend, "fail" | "recover" | "failFunction" | "dropConnections">;
   controlPlane: Pick<PeerServer, "fail" | "recover">;
   relay: Pick<CodexRelay, "fail" | "issueToken" | "recover">;
-  /** All of them: OpenAI, Anthropic, AWS, Google, MCP servers and who signs people in to Orvane. */
+  /** OpenAI, Anthropic, AWS, Google, MCP servers and Orvane's identity provider, all at once. */
   providers: Pick<PeerServer, "fail" | "recover">;
   machines: Pick<MachineDaemons, "addressOf" | "fail" | "recover" | "dropConnections"> &
     Pick<PracticeMachines, "homeOf">;
@@ -87,7 +87,7 @@ export interface ServiceControl {
 
 const USUAL_PORTS = { web: 4710, backend: 4711, controlPlane: 4712, storage: 4713 };
 
-/** Brings up every outside peer of the desktop client on loopback, with its state in memory. */
+/** Starts every server that the desktop client talks to, on loopback. Without `memoryFile`, no state outlives them. */
 export async function startService({
   installCodex,
   memoryFile,
@@ -198,7 +198,7 @@ export async function startService({
   memory.ports ??= { web: web.port, backend: backend.port, controlPlane: controlPlane.port, storage: storage.port };
 
   const addresses = {
-    // At "localhost", browsers first ask ::1, where another user of this computer may listen.
+    // Not "localhost": for that, browsers first ask ::1, where another user of this computer may listen.
     web: packaged ? buildSettings.webOrigin : `http://127.0.0.1:${web.port}`,
     backend: packaged ? `https://${hosts.backend}` : `http://127.0.0.1:${backend.port}`,
     controlPlane: packaged ? `https://${hosts.controlPlane}` : `http://127.0.0.1:${controlPlane.port}`,
@@ -236,11 +236,11 @@ export async function startService({
             CONVEX_SITE_URL: addresses.controlPlane,
           }),
       DESKTOP_SENTRY_DSN: crashReports.dsn,
-      // The only way to name one on this computer.
+      // The only variable that can name a relay on this computer.
       FORGEBAY_REMOTE_RELAY_BASE_URL: addresses.relay,
-      // The client's built-in roots don't know this authority, the computer's store does.
+      // Replaces the computer's certificate store. Node's built-in roots don't have this service's authority.
       SSL_CERT_FILE: certificates.storeFile,
-      // On macOS, Node takes the keychain for that store whatever the other variable says.
+      // On macOS, Node uses the keychain as that store and ignores SSL_CERT_FILE.
       ...(process.platform === "darwin" && { NODE_EXTRA_CA_CERTS: certificates.storeFile }),
       ORVANE_HOST_ROUTES: routes.map((route) => route.join("=")).join(" "),
       ORVANE_PROVIDER_PAGES: providerHosts.map((host) => `http://127.0.0.1:${plainProviders.port}/${host}`).join(" "),
@@ -256,7 +256,7 @@ export async function startService({
       machines: { ...machines, homeOf: practiceMachines.homeOf },
     },
     async close() {
-      // They read from storage.
+      // Closed first, as they read from storage.
       await practiceMachines.close();
       await Promise.all([...peers, codex].map((peer) => peer.close()));
       await certificates.remove();

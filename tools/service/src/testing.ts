@@ -4,7 +4,7 @@ import { WebSocket } from "ws";
 import type { Service } from "./service.ts";
 
 export interface SignedInUser {
-  /** Runs an action or a mutation of the backend: the modules of actions are the ones for Node. */
+  /** Runs an action or a mutation of the backend. Actions are in the modules whose names end with "Node". */
   // biome-ignore lint/suspicious/noExplicitAny: Each function answers in its own form.
   call(name: string, args: object): Promise<any>;
   close(): Promise<void>;

@@ -8,13 +8,13 @@ export type FunctionKind = "query" | "mutation" | "action";
 
 export interface CallContext {
   model: Model;
-  /** Who calls; null without a valid access token. */
+  /** The account that calls; null without a valid access token. */
   account: Account | null;
   now: number;
   grants: ControlGrants;
   storage: ObjectStorage;
   askProvider: AskProvider;
-  /** An address that takes one file and answers its storage id. */
+  /** Returns an address that accepts one file and responds with its storage id. */
   createUploadUrl(): string;
 }
 
@@ -22,7 +22,7 @@ export type FunctionArguments = Record<string, unknown>;
 
 export interface BackendFunction {
   kind: FunctionKind;
-  /** What a call has to say, and nothing else. */
+  /** The arguments that a call takes. Calls with others are refused. */
   args: ExpectedRecord;
   run(context: CallContext, args: FunctionArguments): unknown;
 }
@@ -55,7 +55,7 @@ export function requireViewer({ account }: CallContext): Account {
   return account;
 }
 
-/** The viewer's machine of that id; another account's counts as missing. */
+/** The viewer's machine with that id. Other accounts' machines count as missing. */
 export function findMachine(context: CallContext, instanceId: unknown): Machine | undefined {
   const viewer = requireViewer(context);
   return context.model.machines.find((machine) => machine.instanceId === instanceId && machine.ownerId === viewer.id);

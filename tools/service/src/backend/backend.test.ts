@@ -79,7 +79,7 @@ test("an expired token is refused, a fresh one admits the same client", async ()
   expect(fetchToken.mock.calls.length).toBeGreaterThan(1);
 });
 
-test("whoever is signed in stays so in live queries once the token has expired", async () => {
+test("a live query keeps the signed-in person's view when their token expires", async () => {
   let token = await signedIn();
   const seen: { viewer: unknown; machines: { alias: string }[] }[] = [];
   connect(async () => token).onUpdate(query("workbench:overview"), {}, (overview) => seen.push(overview));
@@ -95,7 +95,7 @@ test("whoever is signed in stays so in live queries once the token has expired",
   expect(seen.slice(before).filter(({ viewer }) => !viewer)).toEqual([]);
 });
 
-test("an upload address takes one file, which its id then gives back", async () => {
+test("an upload address takes one file, which can then be downloaded by its id", async () => {
   const client = connect(signedIn);
   const computer = { computerId: "c1", name: "Desk", platform: "linux", shell: "bash", appVersion: "1.0.0" };
   await client.mutation(mutation("computerAccess:registerForViewer"), computer);

@@ -13,21 +13,21 @@ import { createInitWorkflow } from "./init-workflow.ts";
 import { createPracticeAgent } from "./practice-agent.ts";
 import { NO_ANSWER, type SyncBackend, serveSyncConnection } from "./sync-connection.ts";
 
-/** What one function can be told to do instead of its work. */
+/** The ways in which a test can make a function fail. */
 export type FunctionFault =
   | { kind: "error"; message: string; data?: unknown }
-  /** Never answers. */
+  /** Gives no answer. Queries answer once the fault has ended. */
   | { kind: "hang" }
-  /** For mutations and actions; a query that should come late hangs until its fault ends. */
+  /** Delays mutations and actions, but not queries. To delay a query, let it hang and end the fault later. */
   | { kind: "late"; ms: number };
 
 export interface Backend {
   readonly port: number;
   fail(fault: PeerFault): Promise<void>;
   recover(): Promise<void>;
-  /** Sets, or with null ends, the fault of one function; "*" stands for all. */
+  /** Sets the fault of one function, or ends it with null. The name "*" stands for all functions. */
   failFunction(name: string, fault: FunctionFault | null): void;
-  /** Ends every realtime connection; clients may come back at once. */
+  /** Ends every realtime connection. Clients may reconnect at once. */
   dropConnections(): void;
   close(): Promise<void>;
 }
@@ -41,7 +41,7 @@ export interface BackendOptions {
   grants: ControlGrants;
   storage: ObjectStorage;
   askProvider: AskProvider;
-  /** The address at which clients know the backend; asked for once it runs. */
+  /** Returns the address at which clients reach the backend. Only called while the backend runs. */
   address(): string;
   onCall?(call: { kind: FunctionKind; name: string; args: FunctionArguments }): void;
 }
@@ -121,7 +121,7 @@ export async function createBackend(options: BackendOptions): Promise<Backend> {
       const context = { model: store.model, account, now: Date.now(), grants, storage, askProvider, createUploadUrl };
       if (kind === "query") return found.run(context, args);
       const result = store.change(() => found.run(context, args));
-      // An action changes more once it has waited for others.
+      // An action may change the model again after it has waited for something. Live queries have to follow that, too.
       return result instanceof Promise ? result.finally(() => store.change(() => {})) : result;
     }
   }

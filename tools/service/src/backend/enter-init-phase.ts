@@ -2,7 +2,9 @@ import type { InitJob } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import type { ObjectStorage } from "../storage/object-storage.ts";
 
-/** Takes a job to another phase, with what that means for its bundle. Call it within a change. */
+/**
+ * Moves a job to another phase. Removes its bundle from storage once nobody needs it. Call it inside `store.change`.
+ */
 export function enterInitPhase(
   job: InitJob,
   phase: string,

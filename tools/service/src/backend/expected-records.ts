@@ -13,7 +13,7 @@ export const STORAGE_PLACE = { environment: "practice", bucket: "orvane-practice
 
 const ENVELOPE_ALGORITHM = "x25519-aes-256-gcm";
 
-/** The manifest with which a client commits a bundle: it repeats what the upload session settled. */
+/** The manifest with which a client commits a bundle. It has to repeat the values of the upload session. */
 export function expectUploadManifest(job: InitJob, upload: Upload): ExpectedRecord {
   const isMultipart = upload.partSizeBytes !== null;
   return {
@@ -51,7 +51,7 @@ export function expectUploadManifest(job: InitJob, upload: Upload): ExpectedReco
   };
 }
 
-/** The bundle's key, wrapped for the machine of the job. Whether it opens the bundle shows only there. */
+/** The bundle's key, encrypted for the job's machine. Checks only its form, as only the machine can decrypt it. */
 export function expectKeyEnvelope(job: InitJob, { envelopeCiphertextBase64 }: Record<string, unknown>): ExpectedRecord {
   const payload = Buffer.from(String(envelopeCiphertextBase64), "base64");
   return {

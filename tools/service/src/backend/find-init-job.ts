@@ -2,10 +2,10 @@ import { isFilledText } from "@orvane/forgebay-core/read-value";
 import type { InitJob } from "../model/model.ts";
 import { BackendError, type CallContext, type FunctionArguments, requireViewer } from "./backend-function.ts";
 
-/** How the client names a job in every call. */
+/** The arguments by which the client identifies a job. */
 export const JOB_ARGUMENTS = { jobId: isFilledText, projectFingerprint: isFilledText, projectId: isFilledText };
 
-/** The viewer's job, when the arguments name both it and its project; another account's counts as missing. */
+/** The viewer's job with the given id and project. Other accounts' jobs count as missing. */
 export function findInitJob(context: CallContext, args: FunctionArguments): InitJob | undefined {
   const viewer = requireViewer(context);
   return context.model.initJobs.find(
@@ -23,7 +23,7 @@ export function requireInitJob(context: CallContext, args: FunctionArguments): I
   return job;
 }
 
-/** The job, while it waits for a bundle. */
+/** Returns the job if it waits for a bundle, and otherwise throws. */
 export function requireWaitingJob(context: CallContext, args: FunctionArguments): InitJob {
   const job = requireInitJob(context, args);
   if (job.phase !== "awaiting_bundle_upload" || job.status !== "waiting_for_desktop") {

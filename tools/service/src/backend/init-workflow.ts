@@ -7,7 +7,7 @@ import { enterInitPhase } from "./enter-init-phase.ts";
 
 const PHASES = [...new Set<string>(DESKTOP_INIT_WORKFLOW_STEPS.map(({ phase }) => phase)), "complete"];
 
-/** Takes jobs through the phases after their bundle was committed, at the model's pace and without a machine. */
+/** Takes committed jobs through their remaining phases without a machine. Each phase lasts the model's `initStepMs`. */
 export function createInitWorkflow(store: Store, storage: ObjectStorage): { close(): void } {
   const timers = new Map<string, NodeJS.Timeout>();
   const stopWatching = store.watch(schedule);
@@ -27,7 +27,7 @@ export function createInitWorkflow(store: Store, storage: ObjectStorage): { clos
       const { phase } = job;
       const step = () => {
         timers.delete(job.jobId);
-        // Someone else may have moved or held the job meanwhile.
+        // Meanwhile, the job may have changed its phase, or all jobs may have been paused.
         if (job.phase === phase && store.model.initStepMs != null) store.change(() => advance(job));
         else schedule();
       };
@@ -41,14 +41,14 @@ export function createInitWorkflow(store: Store, storage: ObjectStorage): { clos
   }
 }
 
-/** None while the job waits for the client, or has come to an end. */
+/** Returns undefined while the job waits for the client, and after its end. */
 function findNextPhase({ phase, uploadManifest, keyEnvelope }: InitJob): string | undefined {
   if (phase === "destroying") return "destroyed";
   if (!uploadManifest || (phase === "awaiting_decrypt_key_envelope" && !keyEnvelope)) return undefined;
   return PHASES.includes(phase) ? PHASES[PHASES.indexOf(phase) + 1] : undefined;
 }
 
-/** Of a machine, which would keep the private half. */
+/** Stands in for a machine's public key. There is no machine to keep the private half. */
 function createPublicKey(): { id: string; publicKeyBase64: string } {
   const { publicKey } = generateKeyPairSync("x25519");
   const raw = publicKey.export({ type: "spki", format: "der" }).subarray(-32);

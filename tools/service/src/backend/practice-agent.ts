@@ -5,7 +5,7 @@ const ANSWER_MS = 1_500;
 const ANSWER =
   "I am the practice agent of the service on this computer: I answer, but I look at nothing and change no code. “Terminal” runs commands that begin with “!”. Connect the client to the real service to have the work done.";
 
-/** Answers what people write in the workbench, since no coding agent runs behind this service. */
+/** Answers what people write in a thread's text field, since no coding agent gets that. */
 export function createPracticeAgent(store: Store): { close(): void } {
   const timers = new Map<string, NodeJS.Timeout>();
   const stopWatching = store.watch(() => {

@@ -3,14 +3,14 @@ import type { WebSocket } from "ws";
 import { parseMessage } from "../parse-message.ts";
 import type { FunctionArguments, FunctionKind } from "./backend-function.ts";
 
-/** How the functions behind a connection are run; `token` is the one that the client last presented. */
+/** The part of the backend that a connection uses. `token` is the access token that the client sent last. */
 export interface SyncBackend {
   verify(token: string): boolean;
   run(call: { kind: FunctionKind; name: string; args: FunctionArguments; token: string | null }): unknown;
   watch(listener: () => void): () => void;
   /** Grows with every call. */
   timestamp(): bigint;
-  /** Answers already given to a client session: it repeats unanswered mutations after a reconnect. */
+  /** The answers to mutations, by session and request: after a reconnect, clients repeat those that got no answer. */
   answered: Map<string, Promise<object>>;
 }
 
@@ -111,7 +111,7 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
       if (message.type === "Mutation") backend.answered.set(key, answer);
     }
     send(await answer);
-    // A mutation counts as done once the client has seen the state after it.
+    // To the client, a mutation is done only after the next update of its queries.
     if (message.type === "Mutation") transition({});
   }
 
@@ -127,7 +127,7 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
     }
   }
 
-  /** After it has expired. The client gets itself a new one, reconnects and asks again. */
+  /** Refuses an expired token. The client then gets itself a new one, reconnects and asks again. */
   function refusesToken(): boolean {
     if (token === null || backend.verify(token)) return false;
     send({ type: "AuthError", error: "Token expired", baseVersion: version.identity, authUpdateAttempted: false });
@@ -139,7 +139,7 @@ export function serveSyncConnection(socket: WebSocket, backend: SyncBackend): vo
     to: { querySet?: number; identity?: number },
     { removed = [], evenIfUnchanged = true }: { removed?: number[]; evenIfUnchanged?: boolean } = {},
   ): void {
-    // Else who is signed in would see what visitors see.
+    // With an expired token, the queries would answer as if nobody were signed in.
     if (refusesToken()) return;
     const modifications: object[] = removed.map((queryId) => ({ type: "QueryRemoved", queryId }));
     for (const [queryId, query] of queries) {

@@ -9,16 +9,16 @@ const FLASK = "from flask import Flask\n\napp = Flask(__name__)\n";
 const INSTALL = "python3 -m pip install -r requirements.txt";
 
 test.each<[name: string, files: Record<string, string>, commands: string[]]>([
-  ["a package starts those inside", { "package.json": DEV, "web/package.json": DEV }, ["npm run dev"]],
+  ["a package starts the packages inside it", { "package.json": DEV, "web/package.json": DEV }, ["npm run dev"]],
   ["Nest", { "package.json": NEST }, ["npm run start:dev"]],
   ["Flask", { "app.py": FLASK, "requirements.txt": "Flask" }, [`${INSTALL} && python3 -m flask --app app --debug run`]],
   [
-    "a factory of Flask in a package, beside a front end",
+    "a Flask factory in a package, beside a front end",
     { "shop/__init__.py": "def create_app():\n    app = Flask(__name__)\n", "web/package.json": DEV },
     ["cd web && npm run dev", "python3 -m flask --app shop --debug run"],
   ],
   [
-    "FastAPI, and an example of it",
+    "FastAPI, but not an example in its docs",
     { "api/app/main.py": "app = FastAPI()", "api/requirements.txt": "", "api/docs/a.py": "app = FastAPI()" },
     [`cd api && ${INSTALL} && python3 -m uvicorn app.main:app --reload`],
   ],
@@ -27,7 +27,7 @@ test.each<[name: string, files: Record<string, string>, commands: string[]]>([
   ["a Procfile", { Procfile: "web: bin/shop --port $PORT\n" }, ["export PORT=5000 && bin/shop --port $PORT"]],
   ["a script before a Procfile", { Procfile: "web: npm start", "package.json": DEV }, ["npm run dev"]],
   [
-    "a workspace of pnpm",
+    "a pnpm workspace",
     {
       "package.json": JSON.stringify({ packageManager: "pnpm@9.1.0+sha512.1a; rm", scripts: { dev: "pnpm -r dev" } }),
       "pnpm-workspace.yaml": "",
@@ -49,7 +49,7 @@ test.each<[name: string, files: Record<string, string>, commands: string[]]>([
     ],
   ],
   [
-    "a lock file alone",
+    "yarn, known by its lock file alone",
     { "package.json": JSON.stringify({ workspaces: ["web"], scripts: { start: "node ." } }), "yarn.lock": "" },
     ["npx --yes yarn install && npx --yes yarn run start"],
   ],

@@ -4,7 +4,7 @@ import { findPackageManager, LOCK_FILES } from "./find-package-manager.ts";
 
 interface AppStart extends AppEntrypoint {
   folder: string;
-  /** Others start what is in their folder as well. */
+  /** Starts only this app. Other commands count as starting the apps in their subfolders, too. */
   startsItselfAlone?: boolean;
 }
 
@@ -19,7 +19,7 @@ const PRINT_LINES = `case "$file" in
   *file) grep -E '^(dev|run|serve|start|web):' "$file" ;;
 esac`;
 
-/** Prints what `readAppStarts` reads. */
+/** A command that prints what `readAppStarts` reads. */
 export function printStartFiles(places: readonly string[]): string {
   return forEachFile(`{ ${findFiles(places, NAMED)}; ${findFiles(places, ["*.py"], PYTHON_APP)}; }`, PRINT_LINES);
 }
@@ -46,7 +46,7 @@ export function readAppStarts(output: string): AppEntrypoint[] {
     }));
 }
 
-/** No dependencies travel. */
+/** Commands that install the packages, which aren't copied to the machine. */
 function installPackages(folder: string, files: FileLines): string[] {
   const text = files.get(`${folder}package.json`)?.join("\n") ?? "";
   const hasPackages =
@@ -83,7 +83,7 @@ function findPythonApp(path: string, text: string, files: FileLines): AppStart |
   return { folder, command: `python3 -m ${command}`, description, startsItselfAlone: true };
 }
 
-/** From where the modules of a package have their names. */
+/** The nearest folder with a requirements.txt, this one or one above. Python's module names are relative to it. */
 function findProject(folder: string, files: FileLines): string | undefined {
   if (files.has(`${folder}requirements.txt`)) return folder;
   return folder ? findProject(folderOf(folder.slice(0, -1)), files) : undefined;
@@ -98,7 +98,7 @@ function findTarget(path: string, text: string): AppStart | undefined {
 function findProcess(path: string, text: string): AppStart | undefined {
   const command = /^web: *(.+)$/m.exec(text)?.[1];
   if (nameOf(path) !== "Procfile" || !command) return;
-  // Whoever reads such files says where to listen.
+  // Sets PORT, as programs do that run a Procfile.
   return {
     folder: folderOf(path),
     command: `export PORT=5000 && ${command}`,

@@ -28,7 +28,7 @@ interface Item {
   arguments?: string;
 }
 
-/** A form of which the model needs only the names. */
+/** The JSON schema of an answer. The model only looks at the fields' names. */
 const withFields = (...names: string[]) => ({
   type: "object",
   additionalProperties: false,
@@ -141,11 +141,11 @@ test("the practice model finds what a project needs, and prints no secrets", asy
   const feedback = "Retry feedback:\nStart it with `bin/shop --debug`.\n\nRe-run the scan and return corrected JSON.";
   const told = await talk(project.root, `${layout}\n${feedback}`, withFields("appEntrypoints"));
   expect(JSON.parse(told.answer).appEntrypoints).toMatchObject([{ command: "bin/shop --debug" }]);
-  // It can be told where nothing can be looked at.
+  // No command was run: feedback also has to help where the model can't run any.
   expect(told.printed).toBe("");
 });
 
-test("databases that only containers know are found once, with the way to reach them", async () => {
+test("databases with addresses that only containers know are found once, with advice on how to reach them", async () => {
   const { root, write } = createTestProject();
   write({
     ".env": "SHOP_URL=postgres://shop:hidden@db:5432/shop\nSTATS_URL=mysql://shop:hidden@stats/visits\n",
@@ -159,7 +159,7 @@ test("databases that only containers know are found once, with the way to reach 
   ]);
 });
 
-test("the model waits for a command that takes long, and then has all that it printed", async () => {
+test("the model waits for a command that takes long, and then has all its output", async () => {
   const call = { type: "function_call_output" };
   const input = [
     { type: "message", role: "user", content: [{ type: "input_text", text: "" }] },
@@ -179,7 +179,7 @@ test("a scan whose commands the CLI can't run fails with the reason", async () =
   expect(await answer.text()).toContain("Codex can't run commands here. bwrap: No permissions");
 });
 
-test("the relay refuses what the real one does", async () => {
+test("the relay refuses the schemas and tokens that the real one refuses", async () => {
   const { required, ...loose } = withFields("envFiles");
   expect(required).toEqual(["envFiles"]);
   expect((await ask([], loose)).status).toBe(400);

@@ -18,9 +18,9 @@ export type CodexFault =
 
 export interface CodexRelay extends Omit<PeerServer, "fail"> {
   fail(fault: CodexFault): Promise<void>;
-  /** Lets its bearer use the model for as long as this relay runs. */
+  /** Returns a token for the model. It's valid for as long as this relay runs. */
   issueToken(): string;
-  /** Lets a request use the model that someone else has let in. */
+  /** Answers a request that the caller has already admitted. */
   converse(request: IncomingMessage, response: ServerResponse): Promise<void>;
 }
 
@@ -29,7 +29,7 @@ export interface CodexRelayOptions {
   onRequest?(conversation: Conversation): void;
 }
 
-/** What the Codex CLI takes for its model's server when it has no sign-in of its own. */
+/** The model server of Codex CLIs that have no sign-in of their own. */
 export async function createCodexRelay({ store, onRequest }: CodexRelayOptions): Promise<CodexRelay> {
   const tokens = new Set<string>();
   let fault: "nonsense" | "ends-early" | null = null;
@@ -65,16 +65,16 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
   }
 
   async function converse(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // As the CLI sends it to ChatGPT.
+    // The CLI compresses its requests to ChatGPT.
     const isPacked = request.headers["content-encoding"] === "zstd";
     const conversation = readConversation(await json(isPacked ? request.pipe(createZstdDecompress()) : request));
     const mistake = conversation.schema && findSchemaMistake(conversation.schema);
     if (mistake) return refuse(response, 400, `Invalid schema for the answer: ${mistake}`);
     onRequest?.(conversation);
-    // The CLI's sandbox says so itself, where a container or the like forbids it.
+    // The CLI's sandbox, bwrap, prints this where it can't run, as in many containers.
     const failure = conversation.schema && conversation.outputs.find((output) => output.startsWith("bwrap: "));
     if (failure) {
-      // People read all of it in place of the scan's findings.
+      // People see this whole text in place of the scan's findings.
       response.writeHead(400).end(`Codex can't run commands here. ${failure.trim()}`);
       return;
     }
@@ -85,7 +85,7 @@ export async function createCodexRelay({ store, onRequest }: CodexRelayOptions):
       sendItem(describeMessage("final_answer", fault === "nonsense" ? "All is well with this project." : turn.text));
     } else {
       if (turn.say) sendItem(describeMessage("commentary", turn.say));
-      // People read it meanwhile.
+      // Gives people time to read the message.
       await sleep(store.model.codexStepMs);
       sendItem({ type: "function_call", call_id: `call_${randomBytes(6).toString("hex")}`, ...turn.call });
     }

@@ -5,14 +5,14 @@ export interface ComposeService {
   file: string;
   name: string;
   image: string;
-  /** On this computer. */
+  /** The published port on this computer, or null. */
   port: number | null;
 }
 
 const COMPOSE_FILES = ["compose.yaml", "compose.yml", "docker-compose.yaml", "docker-compose.yml"];
 const NAME = "[A-Za-z0-9._-]+";
 
-/** Prints what `readComposeServices` reads, and nothing of the environment that services get. */
+/** A command that prints what `readComposeServices` reads, but none of the services' environment variables. */
 export function printComposeFiles(places: readonly string[]): string {
   const lines = [`^ *${NAME}: *$`, "^ +image:", `^ +- *["']?[0-9.:]+["']? *$`];
   const patterns = lines.map((line) => `-e ${quote(line)}`).join(" ");
@@ -34,7 +34,7 @@ export function readComposeServices(output: string): ComposeService[] {
       else if (service) {
         service.image ||= /^ +image: *["']?([^\s"']+)/.exec(line)?.[1] ?? "";
         const port = Number(/(\d+):\d+["']? *$/.exec(line)?.[1]);
-        // Of several, the pages mostly have the highest.
+        // If a service has several ports, its web pages are mostly on the highest.
         if (port > (service.port ?? 0)) service.port = port;
       }
     }
@@ -42,7 +42,7 @@ export function readComposeServices(output: string): ComposeService[] {
   });
 }
 
-/** Starts it from the working directory. */
+/** The command that starts the service from the working directory. */
 export function startComposeService({ file, name }: ComposeService): string {
   return file.includes("/") ? `docker compose -f ${quote(file)} up ${name}` : `docker compose up ${name}`;
 }

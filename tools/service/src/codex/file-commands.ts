@@ -4,24 +4,24 @@ const GENERATED = [
 ];
 const LONGEST_LIST = 200;
 
-/** Prints the paths of files by name patterns, and by what a line of theirs matches. */
+/** A command that lists the files whose names match a pattern and, if `line` is given, that have a matching line. */
 export function findFiles(places: readonly string[], names: readonly string[], line?: string): string {
   const roots = places.map((place) => quote(place === "." ? place : `./${place}`)).join(" ");
   const print = line ? `-exec grep -lE ${quote(line)} {} +` : "-print";
-  // Many people keep such files elsewhere, and a link in their place.
+  // Also finds symlinks, as many people keep such files elsewhere.
   const named = `\\( -type f -o -type l \\) ${matchAny(names)} ${print}`;
   return `find ${roots} ${matchAny(GENERATED)} -prune -o ${named} 2>/dev/null | head -n ${LONGEST_LIST}`;
 }
 
-/** The same for files that git wouldn't bring along. */
+/** Like `findFiles`, but only prints files that git doesn't track. */
 export function findUntracked(places: readonly string[], names: readonly string[]): string {
   const isTracked = `git -C "$(dirname "$file")" ls-files --error-unmatch "$(basename "$file")" >/dev/null 2>&1`;
   return `${findFiles(places, names)} | while IFS= read -r file; do ${isTracked} || echo "$file"; done`;
 }
 
-/** Runs a command on each file of a list, as `$file`. */
+/** A command that runs `command` for each path that the command `list` prints, with the path in `$file`. */
 export function forEachFile(list: string, command: string): string {
-  // Files may end without a line break.
+  // The last `echo` is for files that end without a line break.
   return `${list} | while IFS= read -r file; do echo "${HEADING}$file"; ${command}; echo; done`;
 }
 
@@ -29,7 +29,7 @@ export function readPaths(output: string): string[] {
   return readLines(output).map(stripDot).sort();
 }
 
-/** What was printed of files, by path. */
+/** The lines that were printed for each file, by path. */
 export type FileLines = ReadonlyMap<string, string[]>;
 
 /** What `forEachFile` printed, by path. */
@@ -42,12 +42,12 @@ export function readSections(output: string): [path: string, lines: string[]][] 
   return sections.sort(([a], [b]) => (a < b ? -1 : 1));
 }
 
-/** With the slash at its end; nothing for the working directory. */
+/** The folder of a path, with a slash at its end. Empty for the working directory. */
 export function folderOf(path: string): string {
   return path.slice(0, path.lastIndexOf("/") + 1);
 }
 
-/** For a shell, and plain where it can be. */
+/** Quotes a text for a shell, if it needs quotes. */
 export function quote(text: string): string {
   return /^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`;
 }

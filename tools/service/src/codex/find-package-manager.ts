@@ -6,10 +6,10 @@ export const LOCK_FILES: Readonly<Record<string, string>> = {
   "yarn.lock": "yarn",
 };
 
-/** The command that runs a package's own manager, which package.json names or a lock file tells, here or further up. */
+/** The command of a folder's package manager, by the package.json or lock file there or in a folder above. */
 export function findPackageManager(folder: string, files: FileLines): string {
   const text = files.get(`${folder}package.json`)?.join("\n") ?? "";
-  // What follows the version is a hash. All of this becomes a command.
+  // Only takes the version, not the hash after it, as this becomes part of a command.
   const [, named, version] = /"packageManager": *"(npm|pnpm|yarn)@(\d[\w.-]*)/.exec(text) ?? [];
   const lockFile = Object.keys(LOCK_FILES).find((file) => files.has(folder + file));
   const name = named ?? (lockFile && LOCK_FILES[lockFile]);

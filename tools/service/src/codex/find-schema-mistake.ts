@@ -1,6 +1,6 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 
-/** What the real models refuse in the form that an answer must have; null when they take it. */
+/** What the real models would refuse in the JSON schema of an answer, or null. */
 export function findSchemaMistake(schema: JsonRecord, path = "the answer"): string | null {
   if (isRecord(schema.items)) return findSchemaMistake(schema.items, `${path}[]`);
   if (schema.type !== "object") return path === "the answer" ? "the answer must be an object." : null;

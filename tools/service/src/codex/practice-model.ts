@@ -9,7 +9,7 @@ import { findServices } from "./scans/find-services.ts";
 export type PracticeTurn =
   { kind: "answer"; text: string } | { kind: "work"; say: string | null; call: { name: string; arguments: string } };
 
-/** By a field that only its answer has. */
+/** Each scan, by a field that only its answer has. */
 const SCANS: Readonly<Record<string, Scan>> = {
   envFiles: findEnvAndSecretFiles,
   externalConfigs: findExternalConfig,
@@ -27,7 +27,7 @@ export function takePracticeTurn({ schema, request, outputs, sessionId }: Conver
   if (!schema) return { kind: "answer", text: SMALL_TALK };
   const fields = Object.keys(schema.properties ?? {});
   const scan = Object.entries(SCANS).find(([field]) => fields.includes(field))?.[1];
-  // The CLI also asks for a title when people talk to it.
+  // Not a scan: when people talk to the agent, the CLI also requests a title for the conversation.
   if (!scan)
     return { kind: "answer", text: JSON.stringify(Object.fromEntries(fields.map((field) => [field, "Practice"]))) };
 
@@ -35,7 +35,7 @@ export function takePracticeTurn({ schema, request, outputs, sessionId }: Conver
   let step = steps.next("");
   for (const output of outputs) step = steps.next(output);
   if (step.done) return { kind: "answer", text: JSON.stringify(step.value) };
-  // The start-up files of a login shell may print things of their own.
+  // Not a login shell, as its start-up files may print things of their own.
   return { ...call("exec_command", { cmd: step.value.run, login: false, shell: "/bin/sh" }), say: step.value.say };
 }
 

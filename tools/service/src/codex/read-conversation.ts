@@ -1,17 +1,17 @@
 import { isRecord, type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 
 export interface Conversation {
-  /** The form that the answer must have; null when people just talk to the model. */
+  /** The JSON schema of the answer; null when people just talk to the model. */
   schema: JsonRecord | null;
-  /** What was written last. */
+  /** The last message to the model. */
   request: string;
-  /** What each command since then has printed. */
+  /** The output of each command since the last message. */
   outputs: string[];
-  /** Of the last command, while it still runs. */
+  /** The session id of the last command, if it still runs. */
   sessionId: number | null;
 }
 
-/** The CLI sends everything that was said and done so far, each time. */
+/** Reads a request of the CLI, which has the whole conversation so far each time. */
 export function readConversation(body: unknown): Conversation {
   const { input, text } = readRecord(body);
   const items = Array.isArray(input) ? input.map(readRecord) : [];

@@ -14,7 +14,7 @@ export interface ControlPlaneOptions {
   sessions: Sessions;
   signIns: SignIns;
   issueRelayToken(): string;
-  /** Address of the page on which a person decides a sign-in. */
+  /** Address of the page on which a person chooses an account or cancels the sign-in. */
   signInPage(id: string): string;
   onRequest?(request: { path: string; clientVersion: string | null }): void;
 }
@@ -48,7 +48,7 @@ export function createControlPlane(options: ControlPlaneOptions): Promise<PeerSe
   return createPeerServer({ port: options.port, tls: options.tls, webOrigin: options.webOrigin, answer });
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // The web application calls from its own origin; no cookie or other standing permission is involved.
+    // The web application calls from another origin. Any may be allowed, as requests carry no cookies or the like.
     response.setHeader("access-control-allow-origin", "*");
     response.setHeader(
       "access-control-allow-headers",

@@ -8,7 +8,7 @@ export interface SessionTokens {
 }
 
 export interface Sessions {
-  /** How long access tokens live from now on; an hour at first. */
+  /** How long new access tokens live; an hour by default. */
   accessTokenLifetimeMs: number;
   start(userId: string): SessionTokens;
   /** New tokens for a refresh token, which works once; null when it is used, revoked or unknown. */

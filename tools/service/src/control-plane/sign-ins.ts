@@ -9,16 +9,16 @@ interface SignIn {
 }
 
 export interface SignIns {
-  /** Null when the browser may not be sent back to that address. */
+  /** Starts a sign-in. Returns null if the browser may not be sent back to that address. */
   start(provider: string, redirectTo: string): { id: string; verifier: string } | null;
-  /** Where the browser goes after the person chose an account, or null to cancel; null for an unknown sign-in. */
+  /** Takes the chosen user, or null after a cancel. Returns where the browser goes; null for an unknown sign-in. */
   choose(id: string, userId: string | null): string | null;
   /** The user of a code, which works once and only with its verifier. */
   finish(code: string, verifier: string): string | null;
   describe(id: string): { provider: string } | null;
 }
 
-/** Browser sign-ins on their way: started by a client or the web application, decided in a browser, finished by whoever started them. */
+/** Sign-ins in progress. A client or the web application starts and finishes them; the person decides in a browser. */
 export function createSignIns({ webOrigin }: { webOrigin: string }): SignIns {
   const signIns = new Map<string, SignIn>();
 

@@ -8,7 +8,7 @@ export interface EnvelopeItem {
 
 const LINE_FEED = 0x0a;
 
-/** An envelope is a header line, then for each item a header line and a payload, of given length or up to the line's end. */
+/** An envelope is a header line, then a header line and a payload per item. A payload without a length is one line. */
 export function parseEnvelope(body: Buffer): { header: Record<string, unknown>; items: EnvelopeItem[] } {
   let position = 0;
   const header = readHeader();

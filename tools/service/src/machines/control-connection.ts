@@ -19,7 +19,7 @@ import type { ControlGrants, GrantSubject } from "./control-grants.ts";
 import type { Frame } from "./tcp-tunnels.ts";
 
 export type ControlFault =
-  /** Refuses the first frame, as daemons from before grants do. */
+  /** Refuses the first frame, like old daemons that know no grants. */
   | { kind: "grants-unavailable" }
   /** Claims to be another machine. */
   | { kind: "wrong-identity" }
@@ -30,23 +30,23 @@ export interface ControlConnectionOptions {
   identity: Omit<GrantSubject, "challenge"> & { provider: "e2b" };
   grants: ControlGrants;
   fault(): ControlFault["kind"] | null;
-  /** What the listener serves once the client is in. */
+  /** The services that get the client's frames after the handshake. */
   services: readonly ControlService[];
   capabilities: readonly string[];
-  /** What the listener's first and last frame hold beyond every listener's. */
+  /** Extra members of the handshake: `init` in the client's first frame, `ready` in the final `control_ready`. */
   extras?: { init: object; ready: object };
   onReady(): void;
 }
 
 export interface ControlService {
-  /** False for a frame that is another one's. */
+  /** Returns false for a frame that is for another service. */
   receive(frame: Frame): boolean;
   close?(): void;
 }
 
 type Stage = { kind: "init" | "ready" } | { kind: "grant"; version: 1 | 2 };
 
-/** The daemon's end of one connection: nothing is answered before the client has shown the backend's grant for it. */
+/** The daemon's end of one connection. Its services get no frame before the client has shown the backend's grant. */
 export function serveControlConnection(socket: WebSocket, options: ControlConnectionOptions): void {
   const { capabilities, extras, identity, grants, fault, onReady, services } = options;
   const challenge = randomBytes(MANAGED_DAEMON_CONTROL_AUTH_CHALLENGE_BYTES).toString("base64url");
@@ -111,7 +111,7 @@ export function serveControlConnection(socket: WebSocket, options: ControlConnec
   }
 }
 
-/** Exactly what clients build: daemons take no further member, but any capability. */
+/** Whether the frame is exactly as clients build it. Daemons accept unknown capabilities, but no unknown members. */
 function isInitMessage(frame: Frame, extras = {}): frame is { capabilities: string[] } {
   const { capabilities } = frame;
   if (!Array.isArray(capabilities) || !TTY_CONTROL_REQUIRED_CAPABILITIES.every((each) => capabilities.includes(each))) {

@@ -7,7 +7,7 @@ import type { ControlService } from "./control-connection.ts";
 import type { Frame } from "./tcp-tunnels.ts";
 
 export interface PasskeyPrompts {
-  /** What a client hears and says about the sites in a machine's browser. */
+  /** Tells a client about passkey requests of sites in a machine's browser, and takes its answers. */
   serve(machine: Machine, send: (frame: object) => void): ControlService;
   close(): void;
 }
@@ -23,7 +23,7 @@ const FRAMES: Record<string, ExpectedRecord> = {
   },
 };
 
-/** Hands what sites in the machines' browsers want of a passkey to one client, and the answer to the site. */
+/** Gives each passkey request of a site in a machine's browser to one client, and the client's answer to the site. */
 export function createPasskeyPrompts(store: Store): PasskeyPrompts {
   const timers = new Map<string, NodeJS.Timeout>();
   const stopWatching = store.watch(() => {
@@ -44,7 +44,7 @@ export function createPasskeyPrompts(store: Store): PasskeyPrompts {
 
   function serve({ instanceId }: Machine, send: (frame: object) => void): ControlService {
     const taken = new Set<PasskeyPrompt>();
-    /** Of the prompt that waits; undefined until the client listens. */
+    /** The id of the prompt that was announced last, null if none waits, and undefined until the client subscribes. */
     let announcedId: string | null | undefined;
     const stopListening = store.watch(() => announcedId !== undefined && announce());
 
@@ -64,7 +64,7 @@ export function createPasskeyPrompts(store: Store): PasskeyPrompts {
       },
     };
 
-    /** Gives the reason why that can't be. */
+    /** Does what the frame asks for. Returns an error code if it can't, else null. */
     function follow({ credentialJson, failureReason, promptId, requestId, type }: Frame): string | null {
       const prompt = store.model.passkeyPrompts.find((each) => each.promptId === promptId);
       if (type === "browser_webauthn_subscribe") {

@@ -1,6 +1,6 @@
 import { type Duplex, duplexPair } from "node:stream";
 
-/** Requests that stand where a client's protocol version does. */
+/** Request codes that a client sends in place of its protocol version. */
 const ENCRYPT = [80_877_103, 80_877_104];
 const CANCEL = 80_877_102;
 const MAX_MESSAGE_BYTES = 1024 * 1024;

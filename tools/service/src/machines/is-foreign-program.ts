@@ -2,9 +2,12 @@ import type { Socket } from "node:net";
 import { describeEnd, readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import { NOBODY } from "../practice-machine/start-postgres.ts";
 
-/** The system's own users, such as a database's, have smaller ids. */
+/** The lowest user id of a person. The system's own users, such as a database's, have smaller ones. */
 const FIRST_PERSON = 1_000;
-/** A look takes milliseconds among thousands of connections, and nobody gets a port that is taken. */
+/**
+ * How long a program counts as checked: with thousands of connections, each check takes milliseconds. While the program
+ * has its port, no other one can get it.
+ */
 const LOOK_LASTS_MS = 1_000;
 
 const looks = new Map<string, number>();
@@ -16,7 +19,7 @@ export function isForeignProgram({ localAddress, localPort, remoteAddress, remot
   const anywhere = new RegExp(`^0+${far.slice(far.indexOf(":"))}$`);
   const sockets = [...readTcpSockets()];
   const program =
-    // As long as no program has accepted the connection, it has no owner, and its listener is there.
+    // Until a program has accepted the connection, its end has no owner, so the listener's owner counts.
     sockets.find(({ inode, local, remote }) => local === far && remote === near && inode !== "0") ??
     sockets.find(({ isListening, local }) => isListening && local === far) ??
     sockets.find(({ isListening, local }) => isListening && anywhere.test(local));

@@ -46,9 +46,9 @@ async function requestGrant({ type: _, version, ...challenge }: Record<string, u
 }
 
 test.each([
-  ["signatures", signed, 2],
-  ["codes", init, 1],
-])("a machine admits who knows %s and carries connections to its ports", async (_name, first, version) => {
+  ["a signed grant", signed, 2],
+  ["an older, shared-key grant", init, 1],
+])("a machine admits a client with %s, and connects it to its ports", async (_name, first, version) => {
   const { send, next, answer } = await greet(first);
   expect(answer).toMatchObject({ type: "control_auth_challenge", version });
   const { frame, expectedConfirmation } = await requestGrant(answer);
@@ -68,7 +68,7 @@ test.each([
   expect(Buffer.from(String((await next()).data), "base64").toString()).toContain("200 OK");
 });
 
-test("a machine without a CLI and without a picture's beginning says so", async () => {
+test("a machine refuses terminals without a CLI, and parts of an unknown picture", async () => {
   const { send, next, answer } = await greet(signed);
   send((await requestGrant(answer)).frame);
   await next();
@@ -90,13 +90,13 @@ test.each([
   ["another port", "3000-sbx-harbor-api.ports.example/ws", "502"],
   ["the session listener's path", "32123-sbx-harbor-api.ports.example/.glimmet/ws/browser", "404"],
   ["a machine that sleeps", "32123-sbx-ledger-docs.ports.example/ws", "socket hang up"],
-])("a machine can't be reached at %s", async (_name, address, reason) => {
+])("a connection to %s fails", async (_name, address, reason) => {
   await expect(greet(signed, address)).rejects.toThrow(reason);
 });
 
 test.each([
   ["another protocol version", { ...signed, version: 2 }],
-  ["a member that it doesn't know", { ...signed, browserChannel: "passkey" }],
+  ["an unknown member", { ...signed, browserChannel: "passkey" }],
   ["no capabilities", { ...signed, capabilities: [] }],
 ])("a machine refuses a first frame with %s", async (_name, first) => {
   expect((await greet(first)).answer).toMatchObject({ type: "error", code: "invalid_auth_init" });
@@ -131,7 +131,7 @@ function listen(socket: WebSocket): { next(): Promise<Record<string, unknown>> }
   };
 }
 
-test("a connection that has said nothing yet keeps no machine from refusing all others", async () => {
+test("the machines can go down while a connection has sent nothing yet", async () => {
   const silent = net.connect(443, "32123-sbx-harbor-api.ports.example");
   await once(silent, "connect");
   const closed = once(silent, "close");

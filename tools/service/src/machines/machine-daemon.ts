@@ -31,7 +31,7 @@ export interface MachineDaemons {
   fail(fault: DaemonFault): Promise<void>;
   recover(): Promise<void>;
   dropConnections(): void;
-  /** Where a machine's programs listen: each has a loopback address of its own, so that two can have the same port. */
+  /** The loopback address of a machine's programs. Each machine has its own, so that two can have the same port. */
   addressOf(machine: Pick<Machine, "instanceId">): string;
   close(): Promise<void>;
 }
@@ -44,7 +44,7 @@ export interface MachineDaemonsOptions {
   onReady?(connection: { alias: string; audience: ManagedDaemonAudience }): void;
 }
 
-/** By port. */
+/** The daemons' listeners, by port. */
 const LISTENERS = new Map<number, { audience: ManagedDaemonAudience; path: string }>([
   [MANAGED_DAEMON_CONTROL_PORT, { audience: "exec", path: "/ws" }],
   [GLIMMET_DAEMON_SESSION_PORT, { audience: "session", path: "/.glimmet/ws/browser" }],
@@ -92,11 +92,11 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
     },
   };
 
-  /** What runs on a machine that falls asleep just ends, and so do the connections to it. */
+  /** Ends agents' programs on machines that sleep or have `stopsAgents` set, and connections to sleeping machines. */
   function dropSleepers(): void {
     const awake = store.model.machines.filter(({ power }) => power === "running");
     codex.stopAllBut(awake.filter(({ stopsAgents }) => !stopsAgents).map(({ instanceId }) => instanceId));
-    // What people open from now on stays.
+    // Agents that people start from now on keep running.
     for (const machine of awake) delete machine.stopsAgents;
     for (const [socket, id] of clients) if (!awake.some(({ instanceId }) => instanceId === id)) socket.terminate();
   }
@@ -121,7 +121,7 @@ export async function createMachineDaemons(options: MachineDaemonsOptions): Prom
 
   function addressOf({ instanceId }: Pick<Machine, "instanceId">): string {
     if (!knownMachines.includes(instanceId)) knownMachines.push(instanceId);
-    // The service's own port tells its machines from those of other services on this computer.
+    // The service's port in the address keeps its machines apart from those of other services on this computer.
     return [127, server.port >> 8, server.port & 255, 2 + knownMachines.indexOf(instanceId)].join(".");
   }
 

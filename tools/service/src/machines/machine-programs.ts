@@ -13,9 +13,9 @@ export interface MachinePrograms {
 }
 
 /**
- * What the machines' ports answer: the program that listens on the machine's own loopback address. Without one, the IDE's
- * port has a small editor, and a port that the machine lists has a page where it speaks HTTP, or lets `psql` in; others give
- * every byte back.
+ * Connects to the program that listens on a port of the machine's own loopback address. If there is none, a stand-in
+ * answers: a small editor on the IDE's port and, on ports that the machine lists, a page for HTTP, a practice database
+ * for PostgreSQL, and an echo for anything else.
  */
 export function createMachinePrograms({
   addressOf,
@@ -53,7 +53,7 @@ export function createMachinePrograms({
 }
 
 async function connectTo(host: string, port: number): Promise<net.Socket | null> {
-  // Elsewhere the computer has a single loopback address, and the others don't even refuse.
+  // Other systems have only one loopback address, so connections to a machine's own would hang.
   if (process.platform !== "linux") return null;
   const { promise, resolve } = Promise.withResolvers<net.Socket | null>();
   const socket = net.connect({ host, port, noDelay: true });

@@ -6,7 +6,7 @@ import { preloadOwnLocalhost } from "./own-localhost.ts";
 
 const PORT = 5173;
 
-/** Listens in each way that it is told, one after the other, and connects to itself. */
+/** Listens with each of the given options, one after the other, and connects to itself. */
 const PROGRAM = `
   const { connect, createServer } = require("node:net");
   const listen = (options) => new Promise((resolve) => {
@@ -24,7 +24,7 @@ const PROGRAM = `
 
 test.skipIf(process.platform !== "linux")("a machine's servers have a localhost of their own", async ({ signal }) => {
   const address = `127.${200 + (process.pid % 50)}.0.2`;
-  // Beside one that listens for IPv4 alone there is room for IPv6, and no other.
+  // While a server listens on IPv4 alone, an IPv6 server can use the same port, but a second IPv4 server can't.
   const apart = [{ host: "127.0.0.1", stays: true }, { host: "::", ipv6Only: true }, { host: "0.0.0.0" }];
   const ways = [{}, { host: "localhost" }, { host: "0.0.0.0" }, { host: "::1" }, ...apart];
   using child = spawn(process.execPath, ["-e", PROGRAM, JSON.stringify(ways)], {
@@ -46,7 +46,7 @@ test.skipIf(process.platform !== "linux")("a machine's servers have a localhost 
   expect(String(await connect(PORT, address).toArray())).toBe("hello");
 });
 
-test.runIf(process.getuid?.() === 0)("root's machines load what only root can change", () => {
+test.runIf(process.getuid?.() === 0)("root's machines load a library that only root can change", () => {
   const library = preloadOwnLocalhost("127.0.0.2").LD_PRELOAD!;
   const start = (program: string) => spawnSync(program, [library], { cwd: "/", uid: NOBODY, gid: NOBODY }).status;
   expect(["cat", "rm"].map(start)).toEqual([0, 1]);

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Machine } from "../model/model.ts";
 
-/** Gives the folder of a machine's project on its disk. At first it holds a few files to work on. */
+/** Returns the folder of a machine's project on its disk. If it's missing, creates it with a few files to work on. */
 export async function prepareProject(disk: string, { project: { name } }: Machine): Promise<string> {
   const folder = join(disk, name);
   const isNew = (await mkdir(folder, { recursive: true })) !== undefined;

@@ -14,14 +14,14 @@ export interface TcpTunnels {
 
 export interface TcpTunnelsOptions {
   socket: Pick<WebSocket, "bufferedAmount" | "pause" | "resume" | "send">;
-  /** Null when nothing listens on the port. */
+  /** Connects to a port of the machine. Resolves to null when nothing listens there. */
   connect(port: number): Promise<Duplex | null>;
 }
 
-/** What may wait for a slow client. */
+/** How much may wait for a slow reader before its sender is paused. */
 const MAX_QUEUED_BYTES = 1024 * 1024;
 
-/** TCP connections of a machine, as frames of its control connection. Whoever reads slowly holds back who sends. */
+/** Carries TCP connections to a machine as frames of its control connection. A slow reader pauses the sender. */
 export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTunnels {
   const channels = new Map<unknown, Duplex>();
   let isClosed = false;
@@ -40,7 +40,7 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
     close() {
       isClosed = true;
       for (const channel of channels.values()) {
-        // What has arrived still reaches the program; its answers have nowhere to go.
+        // The program still gets the data that has arrived. Its answers are dropped, as the client is gone.
         channel.removeAllListeners("data").resume();
         channel.end(() => channel.destroy());
       }
@@ -88,7 +88,7 @@ export function createTcpTunnels({ socket, connect }: TcpTunnelsOptions): TcpTun
   function write(channel: Duplex, frame: Frame): void {
     const data = typeof frame.data === "string" ? frame.data : "";
     const bytes = Buffer.from(data, "base64");
-    // Decoding skips what it doesn't know.
+    // Decoding skips invalid characters, so the length shows them.
     if (bytes.length === 0 || bytes.length !== Buffer.byteLength(data, "base64")) {
       refuse(frame, "This is not base64.");
       return;

@@ -1,32 +1,32 @@
 import type { ManagedDaemonControlGrantScope } from "@orvane/forgebay-core/machine-protocols/control-grant";
 import type { ProjectPortForwardingSettings } from "@orvane/port-forwarding/project-port-forwarding-policy";
 
-/** What the service knows. Peers read and change it through the store; tests may set any of it. */
+/** The service's state. Its servers read and change it through the store; tests may set any of it. */
 export interface Model {
   accounts: Account[];
   /** Who is signed in: the subject of each refresh token. */
   sessions: Record<string, string>;
-  /** What each account's agents sign in with, by the account's id. */
+  /** The logins of each account's agents, by the account's id. */
   agentLogins: Record<string, AgentLogins>;
-  /** What each account has connected elsewhere for its machines, by the account's id. */
+  /** The outside accounts that each account has connected for its machines, by the account's id. */
   outsideAccounts: Record<string, OutsideAccounts>;
   machines: Machine[];
-  /** What sites in the machines' browsers want of a passkey, until they have an answer or no more time. */
+  /** Passkey requests of sites in the machines' browsers, until they are answered or expire. */
   passkeyPrompts: PasskeyPrompt[];
-  /** By which the practice site knows people, by the account's id. */
+  /** The passkeys by which the practice site knows people, by the account's id. */
   sitePasskeys: Record<string, SitePasskey>;
   threads: Thread[];
   initJobs: InitJob[];
   /**
-   * Missing while practice machines take over what init jobs bring. A number has jobs go through their phases without a
-   * machine, staying so long in each; null holds all jobs where they are.
+   * If missing, practice machines take over the projects of init jobs. With a number, jobs have no machine and stay for
+   * that long in each phase. With null, they stay where they are.
    */
   initStepMs?: number | null;
   /** How long the practice model of the Codex relay takes for each step. */
   codexStepMs: number;
   uploads: Upload[];
   computers: Computer[];
-  /** What each account's agents may do there, by the account's id. */
+  /** What each account's agents may do on its computer, by the account's id. */
   computerAccess: Record<string, ComputerAccess>;
   mcpServers: McpServer[];
   connectionAttempts: ConnectionAttempt[];
@@ -76,10 +76,10 @@ export interface Machine {
   alias: string;
   provider: "e2b";
   providerInstanceId: string;
-  /** How its user came to it; their own when absent. */
+  /** How the user got access to the machine. If missing, it is their own. */
   grantScope?: ManagedDaemonControlGrantScope;
   power: "running" | "sleeping" | "waking";
-  /** While it wakes: when it will run. */
+  /** The time at which a waking machine will be running. */
   wakesAt?: number;
   size: string;
   project: {
@@ -87,18 +87,18 @@ export interface Machine {
     fingerprint: string;
     name: string;
     branch: string;
-    /** Missing until someone has set rules for it. */
+    /** The rules for the project's ports. Missing until someone has set any. */
     portForwarding?: ProjectPortForwardingSettings;
   };
   initStatus: "local_required" | "remote_ready" | "complete";
   ports: MachinePort[];
-  /** What listened when its programs were stopped, until it starts anew. */
+  /** The ports that were open when the machine's programs were stopped, until it starts again. */
   stoppedPorts?: MachinePort[];
-  /** What its agents have started is to be stopped, too. */
+  /** Set to end the machine's Codex, with all that its agents have started. */
   stopsAgents?: true;
-  /** By which its programs, and its agents' own, find the project's databases. */
+  /** Environment variables by which the machine's programs and agents find the project's databases. */
   connections?: Record<string, string>;
-  /** Where one that was made of a project rests until the next service takes it over. */
+  /** For a machine that was made of a project: the folder from which the next service starts it again. */
   folder?: string;
   /** The practice site in the machine's browser: who is signed in there, and what it says about the last attempt. */
   site?: { signedInAs: string | null; remark: string | null };
@@ -112,14 +112,14 @@ export interface PasskeyPrompt {
   optionsJson: string;
   createdAt: number;
   expiresAt: number;
-  /** A client deals with it. */
+  /** Whether a client has taken over the request. */
   isTaken: boolean;
 }
 
 export interface SitePasskey {
   credentialId: string;
   publicKey: string;
-  /** Of its uses; it never goes back. */
+  /** Counts the passkey's uses, and never decreases. */
   counter: number;
 }
 
@@ -140,11 +140,11 @@ export interface Thread {
   status: "working" | "waiting" | "ready";
   updatedAt: number;
   entries: ThreadEntry[];
-  /** What the agent gets once it has answered. */
+  /** Requests that wait until the agent has answered. */
   queue?: ThreadRequest[];
-  /** What the machine's Codex calls it, once it has begun in a terminal. */
+  /** The thread's id and file in the machine's Codex, once it has begun in a terminal. */
   codex?: { threadId: string; sessionPath: string };
-  /** It begins with how the project's programs are doing, for as long as its machine runs. */
+  /** The thread begins with a report on the project's programs, which is renewed while the machine runs. */
   isSetup?: true;
 }
 
@@ -158,12 +158,12 @@ export interface ThreadRequest {
 export type ThreadEntry =
   | ThreadRequest
   | { kind: "answer"; at: number; text: string }
-  /** Its exit code is null while it runs. */
+  /** The exit code is null while the command runs. */
   | { kind: "command"; at: number; command: string; output: string; exitCode: number | null }
   | { kind: "file"; at: number; name: string; storageId: string }
   | { kind: "edit"; at: number; path: string; added: number; removed: number };
 
-/** What has arrived of a file that went along with a request. */
+/** A file that has arrived with a request. */
 export interface ThreadAttachment {
   name: string;
   sizeBytes: number;
@@ -179,7 +179,7 @@ export interface InitJob {
   phase: string;
   status: string;
   resourceConfigKey: string | null;
-  /** What was committed, and since then how far the bundle's key has come. */
+  /** The committed manifest. Its `encryption` also says whether the machine has got the bundle's key. */
   uploadManifest?: Record<string, unknown> & { encryption: Record<string, unknown> };
   remoteDecryptPublicKey?: { id: string; publicKeyBase64: string };
   keyEnvelope?: Record<string, unknown>;
@@ -197,23 +197,23 @@ export interface Upload {
   sizeBytes: number;
   sha256: string;
   contentType: string;
-  /** Null when the file comes in one piece, its part 1. */
+  /** Null if the file comes in one piece, which is then its part 1. */
   partSizeBytes: number | null;
   isComplete: boolean;
   expiresAt: string;
-  /** Of a file that people or agents hand over. */
+  /** The name of a file that people or agents hand over. Bundles have none. */
   fileName?: string;
-  /** The init job whose bundle it is; null for such a file. */
+  /** The client's description of an init job's bundle; null for other files. */
   bundle: { jobId: string; uncompressedSizeBytes: number; categories: unknown } | null;
 }
 
-/** A user's own computer that agents may ask for commands and files. */
+/** A user's own computer, on which agents may ask to run commands and copy files. */
 export interface Computer {
   computerId: string;
   ownerId: string;
   name: string;
   platform: string;
-  /** Whether the account's agents turn to it: they have one computer at a time. */
+  /** Whether the account's agents use this computer: they have one at a time. */
   isActive: boolean;
   paused: boolean;
   requests: ComputerRequest[];
@@ -226,20 +226,21 @@ export interface ComputerRequest {
   payload: Record<string, unknown>;
   askedAt: number;
   status: "ended" | "pending" | "running";
-  /** Null until the computer has seen it. */
+  /** Whether the person has to approve the request; null until their computer has seen it. */
   needsApproval: boolean | null;
-  /** What the computer has found at the path. */
+  /** The computer's answer about the path that an agent wants to copy, such as its size. */
   inspection: unknown;
   phoneApproval: { at: number; pairingId: string } | null;
-  /** What the agent gets to know in the end. */
+  /** How the request ended, as the agent is told. */
   outcome: { kind: string; reason: string | null; result: unknown } | null;
 }
 
 export interface ComputerAccess {
-  /** By scope and id; what isn't here asks each time. */
+  /** Settings for agents, by scope and id. Without a setting, the person is asked each time. */
   settings: Record<string, { choice: "always" | "off"; endsAt: number | null }>;
-  /** The phone that may approve requests, and one that asks to become it. */
+  /** The phone that may approve requests. */
   phone: { pairingId: string; name: string } | null;
+  /** A phone that asks to be paired. */
   phonePairing: PhonePairing | null;
 }
 
@@ -261,7 +262,7 @@ export interface McpServer {
 
 export interface McpBinding {
   agent: string;
-  /** Of the sign-in that is on its way. */
+  /** Identifies the sign-in in progress. */
   attemptNonce: string | null;
   grant: unknown;
 }
@@ -271,12 +272,12 @@ export interface ConnectionAttempt {
   attemptId: string;
   ownerId: string;
   account: keyof OutsideAccounts;
-  /** AWS has a sign-in for each. */
+  /** The region of an AWS sign-in; null for other accounts. */
   region: string | null;
   authorizationUrl: string;
   codeVerifier: string;
   state: string;
-  /** The desktop client's listener, once the client may open the page. */
+  /** The address of the desktop client's listener; null until the client may open `authorizationUrl`. */
   returnUri: string | null;
   expiresAt: number;
 }

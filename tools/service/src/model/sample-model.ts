@@ -6,7 +6,7 @@ const ATTEMPTS = "delivery,attempts,outcome\nwh_2041,1,delivered\nwh_2042,3,deli
 const CHART = `<svg xmlns="http://www.w3.org/2000/svg" width="480" height="160"><rect width="480" height="160" fill="#123a56"/>
 <path d="M0 90C40 20 80 20 120 90S200 160 240 90 320 20 360 90 440 160 480 90" fill="none" stroke="#7fd1e6" stroke-width="4"/></svg>`;
 
-/** A small workspace with something in every corner: one account, three machines, a few threads. */
+/** A small workspace with an example of most things: two accounts, three machines, a few threads. */
 export function createSampleModel(now = Date.now()): Model {
   const ago = (minutes: number) => now - minutes * MINUTE;
   return {

@@ -2,7 +2,7 @@ import type { Model } from "./model.ts";
 
 export interface Store {
   readonly model: Model;
-  /** Changes the model and tells everyone who watches it. */
+  /** Changes the model, then calls all listeners. */
   change<T>(edit: (model: Model) => T): T;
   watch(listener: () => void): () => void;
 }

@@ -1,6 +1,6 @@
 import { tokenStore } from "./token-store.ts";
 
-/** Someone whose login is kept here. */
+/** An account whose login is in the token store. */
 export interface Account {
   namespace: string;
   userId: string;
@@ -9,16 +9,16 @@ export interface Account {
   isActive: boolean;
 }
 
-/** Shared with the desktop client, which works for the active account too. */
+/** Also read by the desktop client, which works for the same active account. */
 interface AccountsRecord {
   version: 1;
   activeNamespace: string;
   namespaces: string[];
-  /** Where a sign-in in the person's browser leads. The page that has started it may be gone by then. */
+  /** The namespace for a sign-in that runs in the person's browser. The page that started it may be gone by the end. */
   awaited?: string;
 }
 
-/** Several logins side by side, each under a namespace of its own. One of them is active, or none when that is empty. */
+/** Several logins side by side, each under its own namespace. If the active namespace is empty, nobody is signed in. */
 export function createAccounts(baseNamespace: string) {
   const recordKey = storageKey("__orvaneAuthAccounts", baseNamespace);
   return { activate, findArrived, findEmpty, list, readActive };

@@ -20,18 +20,18 @@ interface ActionDeps {
   client: ClientLink;
   clientEvents: ReturnType<typeof followClientEvents>;
   log: DebugLog;
-  /** People can act only on what it has shown them. */
+  /** The connection to the backend. It exists before any action: people can act only on what the backend has sent. */
   backend(): BackendLink;
-  /** Shows what the account that is active now may see. */
+  /** Signs in at the backend with the account that is active now. */
   useAccount(): void;
   toggleTheme(): void;
   change(patch: Partial<PageState>): void;
   navigate(url: URL): void;
-  /** False when it failed; the person is then told why. */
+  /** Returns false if `work` fails, and shows the person why. */
   attempt(work: () => Promise<unknown>): Promise<boolean>;
 }
 
-/** For an answer that may never come. */
+/** How long to wait until the service confirms a sent text. Its response may get lost. */
 const SEND_PATIENCE_MS = 15_000;
 const WAITING = { text: "Waiting for the answer…", failed: false };
 
@@ -52,7 +52,7 @@ export function createActions(deps: ActionDeps): Actions {
     attempt,
   } = deps;
   const call = (name: string, args: Record<string, unknown>) => {
-    // Why the last try failed, be it of the same thing.
+    // Removes the notice, which may still say why an earlier action failed.
     change({ notice: null });
     return attempt(() => backend().call(name, args));
   };
@@ -83,7 +83,7 @@ export function createActions(deps: ActionDeps): Actions {
         const { threadId } = await attachments.sendAlong(instanceId, (attachments) =>
           callInTime<{ threadId: string }>("workbench:startThread", { instanceId, agent, text, attachments }),
         );
-        // The answer comes in the log: a terminal that was opened for another thread may lie over it.
+        // The answer appears in the log, which a terminal opened for another thread may cover.
         change({ terminalOpen: null });
         focusOnArrival(".composer textarea");
         actions.go({ box: machine.alias, thread: threadId });
@@ -126,7 +126,7 @@ export function createActions(deps: ActionDeps): Actions {
         if (client.isThere) startOver();
       } catch (error) {
         const reason = describeFailure(error);
-        // The person has cancelled it in the browser, as a rule.
+        // "OAuth failed." usually means that the person cancelled in the browser.
         const advice = reason === "OAuth failed." ? "Try again." : reason;
         if (state.signIn.running) change({ notice: `The sign-in did not finish. ${advice}` });
       }
@@ -153,10 +153,10 @@ export function createActions(deps: ActionDeps): Actions {
     setPortRules: ({ instanceId }, rules) => call("workbench:setPortRules", { instanceId, ...rules }),
     toggleDetails: () => change({ detailsOpen: !state.detailsOpen }),
     showDetails() {
-      // The machine that the client's menu names.
+      // Go to the machine that the client's menu names.
       if (state.route.view !== "thread") actions.go({ box: state.overview && recallPlace(state.overview).box });
       change({ detailsOpen: true });
-      // Once it stands there; it may have stood there before.
+      // Wait for the rendering. Then highlight the details, as they may have been open already.
       setTimeout(() => {
         const details = document.querySelector<HTMLElement>(".details");
         details?.focus({ preventScroll: true });
@@ -166,7 +166,7 @@ export function createActions(deps: ActionDeps): Actions {
     showProvenance: (showsProvenance) => change({ showsProvenance }),
     async toggleTerminal() {
       const machine = selectedMachine(state);
-      // There it has nothing to show yet.
+      // Without a thread there is no terminal to show or hide, so this starts a new one.
       const isNew = !state.route.thread && state.overview?.viewer != null;
       change({ terminalOpen: isNew || !isTerminalOpen(state), ideOpen: false });
       if (!machine || !isNew) return;
@@ -182,7 +182,7 @@ export function createActions(deps: ActionDeps): Actions {
     startTrial: () =>
       attempt(async () => {
         const url = new URL("/desktop/billing/checkout-window", location.origin);
-        // A server never sees what stands behind the "#".
+        // Behind the "#", as browsers don't send that to the server.
         url.hash = new URLSearchParams({ payload: "Team plan, 14 days" }).toString();
         if (!(await client.openCheckout({ url: url.href, title: "Start your trial" }))) location.assign(url);
       }),
@@ -190,7 +190,7 @@ export function createActions(deps: ActionDeps): Actions {
   };
   return actions;
 
-  /** False also while the last text of this draft is under way. */
+  /** Returns false if sending fails, or while an earlier text of the same draft is being sent. */
   async function sendOnce(draftKey: string, send: () => Promise<unknown>): Promise<boolean> {
     if (state.sending.includes(draftKey)) return false;
     change({ notice: null, sending: [...state.sending, draftKey] });
@@ -203,12 +203,12 @@ export function createActions(deps: ActionDeps): Actions {
     const { promise: silence, reject } = Promise.withResolvers<never>();
     const giveUp = () =>
       reject(new Error("The service hasn't answered yet. Send your text again if the thread doesn't show it."));
-    // A service that is away gets it when it is back.
+    // While the service is away, keep waiting: it gets the text when it is back.
     const patience = setInterval(() => state.online && giveUp(), SEND_PATIENCE_MS);
     return Promise.race([backend().call<Answer>(name, args), silence]).finally(() => clearInterval(patience));
   }
 
-  /** The client writes files for whoever is signed in. */
+  /** Saves edited files first: the client writes them only for the account that is signed in. */
   async function leaveAccount(verb: string, leave: () => Promise<void>, showNext: () => void): Promise<void> {
     const account = findViewer(state);
     const unsaved = await saveEditedFiles();
@@ -222,7 +222,7 @@ export function createActions(deps: ActionDeps): Actions {
     else await act();
   }
 
-  /** Whoever is here until the other account's data comes keeps their place. */
+  /** Returns to the old account's place: until the new account's data arrives, places are saved for the old one. */
   function startOver(): void {
     useAccount();
     actions.go(state.overview ? recallPlace(state.overview) : {});

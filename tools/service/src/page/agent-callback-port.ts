@@ -1,2 +1,2 @@
-/** Where an agent on each machine waits for the browser to return from its sign-in. Machines don't list it. */
+/** The port on which each machine's agent waits for the browser's callback. The machine's list of ports lacks it. */
 export const AGENT_CALLBACK_PORT = 8123;

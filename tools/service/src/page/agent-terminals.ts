@@ -8,13 +8,13 @@ import { el, show } from "./dom.ts";
 import { describeFailure } from "./format.ts";
 import { createTerminalScreen, type TerminalScreen } from "./terminal-screen.ts";
 
-/** What the desktop client wants to know of a thread. */
+/** A thread's details for the desktop client. */
 export interface TerminalThread {
   alias: string;
   instanceId: string;
   clientThreadId: string;
   threadTitle: string;
-  /** What the machine's Codex calls it, once it has begun there. */
+  /** The thread's id and file in the machine's Codex, once it has begun there. */
   codex?: { threadId: string; sessionPath: string };
 }
 
@@ -23,26 +23,26 @@ interface AgentTerminal {
   bar: HTMLElement;
   screen: TerminalScreen;
   sessionId: string | null;
-  /** Of the last output that is on the screen. */
+  /** The number of the last output on the screen. */
   sequence: number;
   isReplaying: boolean;
 }
 
-/** Text with megabytes takes a second otherwise. The compiler doesn't know it yet. */
+/** With `atob`, megabytes of text take a second. The compiler's types lack this method. */
 const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array };
 const PROGRESS: Record<string, string> = { opening: "Opening…", installing: "Installing Codex on this computer…" };
-/** With it, the CLI takes the picture from the clipboard itself. */
+/** On Ctrl+V, the CLI itself reads the picture from the clipboard. */
 const CONTROL_V = "\x16";
 
 let isOffered: boolean | undefined;
 
-/** Asks the client once: the page waits for its answer. */
+/** Asks the client only once: the call blocks the page. */
 export function canOpenAgentTerminals(): boolean {
   isOffered ??= client.desktopCodexTerminal?.isAvailable() ?? false;
   return isOffered;
 }
 
-/** The terminals in which people talk to Codex. They go on while another one is in view, and while none is. */
+/** The terminals in which people talk to Codex. They keep running while they are out of view. */
 export function createAgentTerminals() {
   const inClient = client.desktopCodexTerminal!;
   const terminals = new Map<string, Promise<AgentTerminal>>();
@@ -56,7 +56,7 @@ export function createAgentTerminals() {
   return {
     async show(nextPlace: HTMLElement, thread: TerminalThread, allowWake: boolean): Promise<void> {
       if (nextPlace === place) {
-        // The person may have begun a new conversation in it meanwhile.
+        // Updates the thread, as the person may have begun a new conversation in this terminal.
         if (inView) inView.thread = thread;
         return;
       }
@@ -81,14 +81,14 @@ export function createAgentTerminals() {
   }
 
   async function create(where: HTMLElement, thread: TerminalThread): Promise<AgentTerminal> {
-    // What the CLI asked of its terminal in the past was answered then.
+    // Sends nothing during a replay: the terminal would answer the CLI's old queries again.
     const type = (data: string) =>
       terminal.isReplaying || ask(terminal, (session) => inClient.input({ ...session, data }));
     const screen = await createTerminalScreen(where, () => type(CONTROL_V));
     const bar = el("header", { class: "terminal-bar" });
     const terminal: AgentTerminal = { thread, bar, screen, sessionId: null, sequence: 0, isReplaying: false };
     screen.terminal.onData(type);
-    // The CLI selects text itself, and leaves the clipboard to its terminal.
+    // When the person copies text in the CLI, it asks the terminal to put the text on the clipboard.
     screen.terminal.parser.registerOscHandler(52, (data) => {
       const [, text = ""] = /^c;([\w+/]+=*)$/.exec(data) ?? [];
       if (text && !terminal.isReplaying) copy(new TextDecoder().decode(fromBase64(text)));
@@ -98,7 +98,7 @@ export function createAgentTerminals() {
     return terminal;
   }
 
-  /** Also for one that is open: it then counts as seen. */
+  /** Opens a session. If the thread has one already, tells the client that the person sees it again. */
   async function open(terminal: AgentTerminal, allowWake = true): Promise<void> {
     const { codex, ...thread } = terminal.thread;
     const { cols, rows } = terminal.screen.terminal;
@@ -132,7 +132,7 @@ export function createAgentTerminals() {
     terminal: AgentTerminal,
     { replayBase64, replaySequence, sessionId, state }: CodexTerminalOpenResult,
   ): void {
-    // A page that was reloaded finds a session that is older than itself.
+    // After a reload, the session may have been running for a while: show its earlier output first.
     if (terminal.sessionId !== sessionId) {
       begin(terminal, sessionId, replaySequence);
       terminal.isReplaying = true;
@@ -177,7 +177,7 @@ function tell({ bar, screen }: AgentTerminal, text: string, actions: Record<stri
   const buttons = Object.entries(actions).map(([name, act]) => {
     const onclick = () => {
       act();
-      // Another button soon stands here, which the next Enter is not for.
+      // Moves the focus to the terminal: the next Enter would press the button that soon replaces the clicked one.
       screen.terminal.focus();
     };
     return el("button", { onclick }, name);
@@ -191,12 +191,12 @@ function copy(text: string): void {
     event.preventDefault();
   };
   document.addEventListener("copy", give, { once: true });
-  // Without a click or key just before it, nothing is copied.
+  // The browser copies only shortly after a click or a key press.
   document.execCommand("copy");
   document.removeEventListener("copy", give);
 }
 
-/** Whether a session is still there shows in what it tells. */
+/** Ignores failures: the session's events say when it has ended. */
 function ask({ sessionId }: AgentTerminal, request: (session: { sessionId: string }) => Promise<void>): void {
   if (sessionId) request({ sessionId }).catch(() => {});
 }

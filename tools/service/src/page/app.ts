@@ -47,7 +47,7 @@ const VIEWS = {
 export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { answersFlush: boolean }): void {
   let renderPending = false;
   let backend: BackendLink | null = null;
-  /** Of the service, what doesn't answer. */
+  /** The parts of the service that don't answer. */
   const away = new Set<keyof Peers>();
   const clientEvents = followClientEvents(renderSoon);
   const log = createDebugLog(clientEvents.listener);
@@ -112,7 +112,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   });
 
   followMenuRequests(state, actions);
-  // In a narrow window they lie over the place where people write.
+  // Opens the details when the window becomes wide, and closes them when it becomes narrow: they cover the text field.
   hasRoomForDetails.addEventListener("change", ({ matches }) => change({ detailsOpen: matches }));
   addEventListener("popstate", () => follow(new URL(location.href)));
   addEventListener("pagehide", flushDrafts);
@@ -123,7 +123,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   void attempt(connect);
   void attempt(() => followSettings(change));
 
-  /** False when something couldn't be saved. */
+  /** Saves drafts and edited files. Returns false if a file couldn't be saved. */
   async function saveWork(): Promise<boolean> {
     flushDrafts();
     return (await saveEditedFiles()) === null;
@@ -162,11 +162,11 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function useAccount(): void {
     backend!.signIn(async () => {
       let token: string | null = null;
-      // Who can't be told who is signed in is a visitor; the backend would wait for ever.
+      // If the sign-in can't be read, go on as a visitor: without an answer, the backend would wait for ever.
       await attempt(async () => {
         token = await session.accessToken(() => followPeer("controlPlane", false));
       });
-      // Nobody waits for it any more, also after a sign-out.
+      // Nothing waits for the control plane any more, so the notice that it's away can go, even if it hasn't answered.
       followPeer("controlPlane", true);
       return token;
     });
@@ -175,7 +175,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function navigate(url: URL): void {
     const { box, thread, view } = parseRoute(url);
     const isNewThread = view === "thread" && state.route.thread !== null && box === state.route.box;
-    // The editor would cover it.
+    // Closes the editor, which would cover the thread.
     if (thread || isNewThread) state.ideOpen = false;
     history.pushState(null, "", url);
     follow(url);
@@ -191,7 +191,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     change({ route, notice: null, question: null });
   }
 
-  /** Corrects the address, which leaves no step back to the old one. */
+  /** Corrects the address in place, so that "Back" doesn't lead to the old one. */
   function redirect(route: Route): void {
     history.replaceState(null, "", buildPath(route));
     if (route.thread !== state.route.thread) {
@@ -201,7 +201,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     state.route = route;
   }
 
-  /** An address that says where to go holds, unless it was somebody else's. */
+  /** Opens the place where people were last. An address that names a place stays, unless it is a previous account's. */
   function leadToPlace(overview: Overview, { hadViewer }: { hadViewer: boolean }): void {
     const { view, box, thread } = state.route;
     const isOnTheWay = view === "signin" || (view === "thread" && !box && !thread);
@@ -209,7 +209,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     else if (hadViewer) redirect({ view, box: null, thread: null });
   }
 
-  /** False when it failed; the person is then told why. */
+  /** Returns false if `work` fails, and shows the person why. */
   async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     try {
       await work();
@@ -226,19 +226,19 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     notifications.follow(state);
     newProject.follow();
     if (state.overview?.viewer) selectMachine(state.overview);
-    // Nobody is left for whom the client's menu could do something.
+    // Visitors have no machine that the client's menu could act on.
     else if (state.overview) client.select(undefined);
     offerPasskeys();
   }
 
-  /** To the sites that the person looks at. */
+  /** Lets sites on a machine use passkeys only while the person sees the machine's browser. */
   function offerPasskeys(): void {
     const { browserOpen, overview, route } = state;
     const machine = browserOpen && overview?.viewer && route.view === "thread" ? selectedMachine(state) : undefined;
     client.offerPasskeys(machine?.power === "running" ? machine : undefined);
   }
 
-  /** The client reads the machine from the address, too, so an address without one gets it. */
+  /** Tells the client which machine is selected. Adds it to the address, too, since the client also reads that. */
   function selectMachine(overview: Overview): void {
     const { route } = state;
     if (route.thread && state.thread === undefined) return;
@@ -249,7 +249,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
     client.select(machine);
   }
 
-  /** Several changes in one turn are shown at once. */
+  /** Renders after the current turn, once for all its changes. */
   function renderSoon(): void {
     if (renderPending) return;
     renderPending = true;
@@ -259,7 +259,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
   function showTerminal(place: HTMLElement | null): void {
     const thread = place && findTerminalThread(state);
     if (!thread) agentTerminals.park();
-    // A look at a thread wakes no machine.
+    // Only a terminal that the person has opened may wake the machine, not one that the startup layout shows.
     const allowWake = state.terminalOpen !== null;
     if (place) void attempt(() => (thread ? agentTerminals.show(place, thread, allowWake) : openTerminal(place)));
   }
@@ -271,7 +271,7 @@ export function startApp(root: HTMLElement, peers: Peers, { answersFlush }: { an
       show(root, checkoutView(new URL(location.href)));
       return;
     }
-    // Who has no machine yet has no details either.
+    // People who have no machine yet have no details either.
     const isEmpty = state.overview && !selectedMachine(state);
     const withDetails = route.view === "thread" && detailsOpen && !isEmpty;
     const logBefore = root.querySelector(".log");

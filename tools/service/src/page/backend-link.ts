@@ -8,7 +8,7 @@ export interface BackendLink {
   signIn(accessToken: () => Promise<string | null>): void;
   signOut(): void;
   openThread(threadId: string | null): void;
-  /** Runs an action or a mutation: the modules of actions are the ones for Node. */
+  /** Runs an action if the name's module ends in "Node", else a mutation. */
   call<T>(name: string, args: Record<string, unknown>): Promise<T>;
 }
 
@@ -18,7 +18,7 @@ interface BackendListeners {
   onConnection(online: boolean): void;
 }
 
-/** The page's live line to the service's backend. */
+/** The page's live connection to the service's backend. */
 export async function linkBackend(
   address: string,
   { onOverview, onThread, onConnection }: BackendListeners,

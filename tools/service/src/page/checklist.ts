@@ -7,7 +7,7 @@ export interface ChecklistItem {
   facts: Child;
 }
 
-/** Things of a folder, of which the ticked ones travel. */
+/** A list from which people tick what travels to the machine. */
 export function checklist({
   chosen,
   items,
@@ -18,7 +18,7 @@ export function checklist({
 }: {
   chosen: readonly string[];
   items: readonly ChecklistItem[];
-  /** Of a long list, how many are shown until the person asks for more. */
+  /** How many items a long list shows until the person asks for more. */
   limit?: number;
   onChoose(chosen: string[]): unknown;
   onShowMore?(): unknown;

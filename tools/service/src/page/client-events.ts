@@ -1,12 +1,12 @@
 import type { DesktopPageObjects } from "./client.ts";
 import { findClientObjects } from "./client-objects.ts";
 
-/** What a subscription has told so far. */
+/** The events that a subscription has reported so far. */
 export interface ClientEvents {
-  /** The subscription's full path. */
+  /** The subscription's name, such as "desktopCodexTerminal.subscribe". */
   source: string;
   count: number;
-  /** Newest first; the same news again only changes its time. */
+  /** Newest first. If the latest payload comes again, only its time changes. */
   latest: { id: number; at: number; payload: unknown[] }[];
 }
 
@@ -14,7 +14,7 @@ type Subscription = {
   [Name in keyof DesktopPageObjects]-?: `${Name}.${keyof NonNullable<DesktopPageObjects[Name]> & string}`;
 }[keyof DesktopPageObjects];
 
-/** Subscriptions that change what the client does, need arguments or tell megabytes: a person starts them. */
+/** Subscriptions that only a person starts: they change what the client does, need arguments or send megabytes. */
 const ON_REQUEST = new Set<string>([
   "desktopShell.subscribeBeforeCloseFlushRequest",
   "desktopShell.subscribeSettingsRequested",
@@ -24,7 +24,7 @@ const ON_REQUEST = new Set<string>([
 ] satisfies Subscription[]);
 const KEPT = 20;
 
-/** Collects what the client tells the page, one entry for each subscription; the one that told last comes first. */
+/** Collects what the client reports to the page, with an entry for each subscription, the latest first. */
 export function followClientEvents(onChange: () => void): {
   events: ClientEvents[];
   listener(source: string): (...payload: unknown[]) => void;

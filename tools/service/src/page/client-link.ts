@@ -5,21 +5,21 @@ export interface ClientLink {
   readonly isThere: boolean;
   /** Tells the client which machine its menus, its tray and its port forwarding are about. */
   select(machine: MachineSummary | undefined): void;
-  /** Lets sites in the machine's browser, which the person looks at, use passkeys of this computer. */
+  /** Lets sites in this machine's browser use passkeys of this computer. Without a machine, no site may. */
   offerPasskeys(machine: MachineSummary | undefined): void;
   useAlternatePort(port: number, isUsed: boolean): void;
   keepLocalhost(machine: MachineSummary | null): void;
-  /** Both fail with the client's reason. */
+  /** Turns the machine's stable local URLs on or off. Rejects with the client's reason, as `wakeOnRequest` does. */
   keepAddresses(areKept: boolean): Promise<unknown>;
   wakeOnRequest(wakes: boolean): Promise<unknown>;
-  /** The path of the saved file, or null where no client saves files. */
+  /** The path of the saved file, or null in an ordinary browser. */
   download(file: { url: string; fileName: string }): Promise<string | null>;
   /** Reports the address that a running sign-in opened, for people whose browser did not come up. */
   watchSignInUrl(listener: (url: string) => void): () => void;
   cancelSignIn(): void;
   /** Lets the client remove what it keeps here of a machine that is gone. */
   forget(machine: MachineSummary): void;
-  /** Shows the checkout in a window of its own; false where no client can. */
+  /** Shows the checkout in a window of its own; false in an ordinary browser. */
   openCheckout(checkout: { url: string; title: string }): Promise<boolean>;
 }
 
@@ -30,18 +30,18 @@ interface ClientListeners {
   onSignOut(): void;
 }
 
-/** What the web application itself asks of the desktop client, and does for it. */
+/** Passes the web application's requests to the desktop client, and the client's events to the web application. */
 export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: ClientListeners): ClientLink {
   const { desktopAuth, desktopForgebay, desktopPasskey, desktopShell } = client;
   let told = "";
   let selection = describeSelection(undefined);
   let toldPasskeys = "null";
-  // The client forgets the machine with every step of the history, be it one of this page.
+  // Makes `offerPasskeys` name the machine again: the client forgets it at every navigation, even within this page.
   navigation.addEventListener("currententrychange", () => {
     toldPasskeys = "null";
   });
   const takePorts = ({ entries, executionInstanceId, localhostOwner, localPreview }: SelectedPortState) => {
-    // The client forgets the machine when it hears of a new sign-in, which can be after this page has selected one.
+    // Selects the machine again: at a new sign-in the client clears the selection, sometimes after this page made it.
     if (executionInstanceId === null && selection.ports) tellPorts();
     onPorts({ portEntries: entries, localhostOwner, localPreview: localPreview ?? null });
   };
@@ -72,7 +72,7 @@ export function createClientLink({ flush, onNavigate, onPorts, onSignOut }: Clie
       void ask(desktopForgebay?.setSelectedForgebayState(message.menu));
       tellPorts();
       void ask(desktopForgebay?.setLocalPreviewRuntimeContext(message.localPreview));
-      // A page that was reloaded comes back to the client's old machine, which sends no news.
+      // After a reload, the client still has this machine selected, so it doesn't announce the ports by itself.
       if (machine) void ask(desktopForgebay?.getPortState().then(takePorts));
     },
     offerPasskeys(machine) {
@@ -134,7 +134,7 @@ function describePasskeyTarget({ grantScope, instanceId, provider, providerInsta
   return { grantScope, instanceId, provider, providerInstanceId };
 }
 
-/** A client that refuses leaves the page as it is. */
+/** Returns null if the client refuses, and logs a warning. */
 async function ask<Answer>(request: Promise<Answer> | undefined): Promise<Answer | null> {
   try {
     return (await request) ?? null;

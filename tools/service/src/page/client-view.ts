@@ -3,7 +3,7 @@ import { exampleArguments } from "./example-calls.ts";
 import { clock } from "./format.ts";
 import { type Actions, type PageState, selectedMachine } from "./state.ts";
 
-/** They take the page's own file objects, which nobody can type. */
+/** Methods that take the page's own file objects, which nobody can type. */
 const TAKES_FILES = /^desktopAttachments\.(adopt|import)/;
 
 const FIELD = { id: "arguments", name: "arguments" };
@@ -135,7 +135,7 @@ function events({ clientEvents }: PageState): Child {
   );
 }
 
-/** Lets a long name go on in the next line where its next word begins. */
+/** Allows a line break before each word of a long name. */
 function breakable(name: string): Child {
   return name.split(/(?=[A-Z])/).map((word) => [word, el("wbr")]);
 }

@@ -1,9 +1,9 @@
 import { client, type DesktopDebugLogCategory } from "./client.ts";
 
-/** The client's menu switches each of them. */
+/** Logs details under a category, which people switch on and off in the client's menu. */
 export type DebugLog = (category: DesktopDebugLogCategory, details: unknown) => void;
 
-/** Writes to the page's console, and wherever `note` puts it, what the person wants to follow. */
+/** Writes the categories that are switched on to the page's console, and passes them to `note`. */
 export function createDebugLog(note: (source: string) => (details: unknown) => void): DebugLog {
   let enabled: DesktopDebugLogCategory[] = [];
   const use = (categories: DesktopDebugLogCategory[] | null) => {

@@ -5,7 +5,7 @@ const HANDLERS = [
   ...(["ondragover", "ondrop", "onpaste"] as const),
 ];
 
-/** Had the keyboard when it was disabled, which takes it away. */
+/** The element that lost the focus because it was disabled. It gets the focus back once it is enabled. */
 let resting: HTMLElement | null = null;
 
 /** An element with its attributes, handlers and children. */
@@ -20,7 +20,7 @@ export function el(tag: string, props: Record<string, unknown> = {}, ...children
   return node;
 }
 
-/** For children that come and go: those behind them keep their elements, and the keyboard. */
+/** For children that come and go: an empty text takes their place, so that later ones keep their elements and focus. */
 export function slots(...children: Child[]): Child {
   return children.map((child) => child || "");
 }
@@ -51,14 +51,14 @@ function morphChildren(target: Element, next: (Node | string)[]): void {
   while (target.childNodes.length > next.length) target.lastChild!.remove();
 }
 
-/** Entries of a list that changed places keep their elements. */
+/** Finds the element with the same key, so that a list's entry keeps its element when it changes places. */
 function findByKey(target: Element, from: number, next: Node): ChildNode | undefined {
   const key = next instanceof HTMLElement && next.dataset.key;
   if (!key) return undefined;
   return [...target.childNodes].slice(from).find((node) => node instanceof HTMLElement && node.dataset.key === key);
 }
 
-/** False when the old node can't become the new one. */
+/** Turns the old node into the new one. Returns false if that isn't possible. */
 function morph(old: Node, next: Node): boolean {
   if (old.nodeName !== next.nodeName) return false;
   if (!(old instanceof HTMLElement && next instanceof HTMLElement)) {
@@ -69,7 +69,7 @@ function morph(old: Node, next: Node): boolean {
   const hadFocus = old === document.activeElement;
   for (const { name, value } of next.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value);
   for (const { name } of [...old.attributes]) {
-    // People open and close these themselves.
+    // Details and dialogs stay open or closed, as the person left them.
     const isTheirs = name === "open" && (old.nodeName === "DETAILS" || old.nodeName === "DIALOG");
     if (!next.hasAttribute(name) && !isTheirs) old.removeAttribute(name);
   }
@@ -78,7 +78,7 @@ function morph(old: Node, next: Node): boolean {
     resting = null;
     if (document.activeElement === document.body) old.focus();
   }
-  // A click has changed it ahead of the state that it stands for.
+  // A click has ticked or cleared a checkbox even if the page's state stays the same, so set it again.
   if (old instanceof HTMLInputElement) old.checked = (next as HTMLInputElement).checked;
   for (const name of HANDLERS) Object.assign(old, { [name]: next[name] });
   const isLeftAlone = old.nodeName === "TEXTAREA" || "foreign" in next.dataset;
@@ -86,7 +86,7 @@ function morph(old: Node, next: Node): boolean {
   return true;
 }
 
-/** Keeps a selection in a server's output, which grows at its end and loses its beginning: a new text would end it. */
+/** Removes text only at the beginning and adds it only at the end: a selection in a program's growing output stays. */
 function changeText(node: Text, next: string): void {
   const { data } = node;
   let gone = 0;
@@ -95,7 +95,7 @@ function changeText(node: Text, next: string): void {
   if (node.length < next.length) node.appendData(next.slice(node.length));
 }
 
-/** Elements from markup that this page wrote itself. */
+/** Creates an element from markup, which must be this page's own. */
 export function drawing(markup: string): Node {
   const template = document.createElement("template");
   template.innerHTML = markup;

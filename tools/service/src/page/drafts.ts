@@ -9,11 +9,11 @@ export const readDraft = (id: string): string => drafts[id] ?? "";
 export function saveDraft(id: string, text: string): void {
   const { [id]: _, ...others } = drafts;
   drafts = text ? { ...others, [id]: text } : others;
-  // Not at every key, and not only at the page's end either: nobody asks one that crashes.
+  // Writes soon, as a crash comes without warning, but not at every key.
   writing ??= setTimeout(flushDrafts, WRITE_MS);
 }
 
-/** For when the page is about to go. */
+/** Writes the drafts at once. Call it before the page closes. */
 export function flushDrafts(): boolean {
   if (writing) clearTimeout(writing);
   writing = null;

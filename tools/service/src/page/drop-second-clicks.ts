@@ -1,7 +1,10 @@
-/** Links with a target stay out: the second click raises the workbench, so it has to open their window once more. */
+/**
+ * Without links that open a window. Their second click has to count: it brings the workbench in front of the window, so
+ * it must open the window again.
+ */
 const CONTROLS = "a:not([target]), button, summary, label:has([type=checkbox], [type=radio])";
 
-/** Makes a double click on a control one click: the second would undo the first, or hit what has come up there. */
+/** Ignores the second click of a double click on a control: it would undo the first, or hit what has come up there. */
 export function dropSecondClicks(): void {
   let isPressed = false;
   for (const type of ["mousedown", "click"] as const) {

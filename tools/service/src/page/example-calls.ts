@@ -3,20 +3,20 @@ import type { DesktopPageObjects } from "./client.ts";
 import type { MachineSummary } from "./state.ts";
 
 export interface ExampleSurroundings {
-  /** The one that the example is about; without it, a made-up one. */
+  /** The machine that the examples are about; undefined for a made-up one. */
   machine: MachineSummary | undefined;
   /** Address of a file on the backend. */
   file: string;
 }
 
-/** A subscription's listener is no example: nobody can type it. */
+/** Arguments may be missing: nobody can type a subscription's listener. */
 type ExamplesOf<Members> = {
   [Name in keyof Members]?: NonNullable<Members[Name]> extends (...args: infer Args) => unknown
     ? Partial<Args>
     : ExamplesOf<Members[Name]>;
 };
 
-/** Arguments with which a method of the client can be tried, as a person would type them; none for one without any. */
+/** Arguments to try a method of the client with, as a person would type them; empty where it takes none. */
 export function exampleArguments(path: string, surroundings: ExampleSurroundings): string {
   const isAboutProject = /^desktopInit\.(?!subscribe)/.test(path);
   let found: unknown = listExamples(surroundings);
@@ -27,14 +27,14 @@ export function exampleArguments(path: string, surroundings: ExampleSurroundings
 
 const PROJECT_IDS = { projectFingerprint: "project_1", projectId: "project_1" };
 const JOB = { jobId: "job_1", ...PROJECT_IDS };
-/** As `desktopOnboarding.validateProjectDirectory` names it. */
+/** A project as `desktopOnboarding.validateProjectDirectory` describes it. */
 const REPO = { repoRoot: "/home/me/harbor-api", projectId: "project_1", alias: "harbor-api" };
 const NEW_PROJECT = {
   ...{ origin: "git@git.example:harbor/api.git", normalizedOrigin: "git.example/harbor/api" },
   ...{ ...PROJECT_IDS, repoRoot: REPO.repoRoot, selectedAgents: { codex: true, claudeCode: true } },
 };
 const PROJECT = { repo: REPO };
-/** As a scan finds it. */
+/** A database as a scan describes it. */
 const DATABASE = {
   id: "main",
   engine: "postgres",
@@ -83,7 +83,7 @@ function describeMachine(machine: MachineSummary | undefined) {
   };
 }
 
-/** What isn't here takes no arguments, or a project alone. */
+/** Methods that aren't listed take no arguments, or only a project. */
 function listExamples({ machine, file }: ExampleSurroundings): ExamplesOf<DesktopPageObjects> {
   const { alias, instanceId, providerInstanceId, threadId, ports } = describeMachine(machine);
   const owner = { context: ports, label: alias, clientThreadId: threadId };

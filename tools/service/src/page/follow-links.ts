@@ -1,7 +1,7 @@
 import type { DebugLog } from "./debug-log.ts";
 import { focusOnArrival } from "./show-place.ts";
 
-/** Has `navigate` follow the links within the workbench, so that its page stays. */
+/** Has `navigate` follow the links within the workbench, so that the page isn't loaded again. */
 export function followLinks(navigate: (url: URL) => void, log: DebugLog): void {
   document.addEventListener("click", (event) => {
     const control = (event.target as Element).closest?.("a, button");

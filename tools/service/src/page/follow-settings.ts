@@ -1,7 +1,7 @@
 import { client, type DesktopSettingsState } from "./client.ts";
 import type { PageState } from "./state.ts";
 
-/** Has the workbench do what the client's settings say of it. */
+/** Keeps the page up to date with the client's settings for the workbench. */
 export async function followSettings(change: (change: Partial<PageState>) => void): Promise<void> {
   const { desktopTerminalSettings: inClient } = client;
   if (!inClient) return;

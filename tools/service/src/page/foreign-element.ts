@@ -1,8 +1,8 @@
 import { type Child, el } from "./dom.ts";
 
 /**
- * Defines an element that draws itself as long as it stands in the page, which leaves it alone. What `start` returns ends
- * it. Elements with another key begin anew.
+ * Defines an element whose content `start` draws when the element is added to the page. Later redraws by `show` leave
+ * that content alone, unless the key changes. The function that `start` returns runs when the element is removed.
  */
 export function defineForeignElement<Surroundings extends object>(
   name: string,

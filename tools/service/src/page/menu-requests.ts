@@ -35,7 +35,7 @@ export function followMenuRequests(state: PageState, actions: Actions): void {
   desktopShell?.subscribeConfigureAgentsRequested(() => actions.go({ view: "agents" }));
   desktopShell?.subscribeProjectSettingsRequested(actions.showDetails);
   desktopShell?.subscribeTranscriptProvenanceDebugChange(actions.showProvenance);
-  // A page that was reloaded comes back to a menu in which it may be switched on.
+  // After a reload, the menu item may already be switched on.
   void desktopShell?.getTranscriptProvenanceDebugEnabled().then((enabled) => enabled && actions.showProvenance(true));
   desktopShell?.subscribeThreadReadyNotificationActivated(({ alias, clientThreadId }) =>
     actions.go({ box: alias, thread: clientThreadId }),

@@ -1,18 +1,17 @@
 import { type Child, el } from "./dom.ts";
 import type { Actions } from "./state.ts";
 
-/** Why it doesn't go on, and what the person can do about it. */
+/** Why a project can't go on, and what the person can do about it. */
 export interface Problem {
   message: string;
   action?: string;
   detail?: string;
   isAboutName?: boolean;
-  /** The project's, if it has one. */
+  /** The name of the project's machine, if it has one. */
   machine?: string;
   retry?(): unknown;
 }
 
-/** Says why it doesn't go on, and offers a way. */
 export function problemPanel({ action, detail, machine, message, retry }: Problem, { go }: Pick<Actions, "go">): Child {
   return el(
     "section",

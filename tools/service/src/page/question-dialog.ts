@@ -2,8 +2,8 @@ import { type Child, el } from "./dom.ts";
 import type { Actions, Question } from "./state.ts";
 
 /**
- * Asks before something is lost. Once it stands in the page, `showModal` brings it up. Closed, it gives the keyboard back
- * to whoever had it.
+ * Asks for confirmation before something is lost. The caller adds it to the page, then opens it with `showModal`.
+ * Closing it returns the focus to where it was before.
  */
 export function questionDialog({ title, text, verb, act }: Question, { ask }: Actions): Child {
   return el(
@@ -29,7 +29,7 @@ export function questionDialog({ title, text, verb, act }: Question, { ask }: Ac
     ),
   );
 
-  /** At once: when the dialog itself tells of its end, the next question may stand there. */
+  /** Doesn't wait for the dialog's `close` event: by then, the dialog may show the next question. */
   function end({ target }: Event): void {
     (target as Element).closest("dialog")!.close();
     ask(null);

@@ -10,7 +10,7 @@ export interface Peers {
 const RENEW_BEFORE_MS = 90_000;
 const RETRY_MS = 3_000;
 const PATIENCE_MS = 5_000;
-/** A late answer may hold the only tokens that are still good. */
+/** How long a request may take: even a late response may have the only tokens that are still valid. */
 const ANSWER_LIMIT_MS = 120_000;
 
 export type Session = ReturnType<typeof createSession>;
@@ -28,7 +28,7 @@ export function createSession({ backend, controlPlane }: Peers) {
     completeReturn,
   };
 
-  /** A token that is still good for a while, or null when nobody is signed in. Tells when it has to wait for the service. */
+  /** A token that is good for a while yet, or null when nobody is signed in. Calls `onSilence` when that takes long. */
   async function accessToken(onSilence: () => void): Promise<string | null> {
     const signOutsBefore = signOuts;
     const namespace = await accounts.readActive();
@@ -43,15 +43,15 @@ export function createSession({ backend, controlPlane }: Peers) {
     if (!answer || answer.status >= 500) onSilence();
     if (signOutsBefore !== signOuts) return accessToken(onSilence);
     if (answer?.status === 200) return keep(namespace, answer.body);
-    // The client renews these tokens too, and its new ones may be on their way to the store. Without an answer the
-    // session may still be good as well: null would end it.
+    // Returning null would end the session, which may still be valid: there was no answer, or the client has renewed
+    // the same tokens and is about to store the new ones. So this waits, and looks again.
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     const isRefused = answer?.body.error === "invalid_refresh_token";
     if (isRefused && (await tokenStore.get(keys.refresh)) === refreshToken) await forget(namespace);
     return accessToken(onSilence);
   }
 
-  /** Signs one more account in and makes it the active one. An ordinary browser leaves this page for that. */
+  /** Signs one more account in and makes it the active one. In an ordinary browser, the sign-in replaces this page. */
   async function signIn(beforeChange: () => Promise<unknown>): Promise<void> {
     if (client.desktopAuth) {
       const namespace = await accounts.findEmpty();
@@ -74,7 +74,7 @@ export function createSession({ backend, controlPlane }: Peers) {
     location.assign(String(body.redirect));
   }
 
-  /** Ends a sign-in that came back to this page; true when it did. */
+  /** Completes a sign-in that was begun before this page opened. True if this page is the sign-in's return address. */
   async function completeReturn({ pathname, searchParams }: URL): Promise<boolean> {
     const arrived = await accounts.findArrived();
     if (arrived) await activateNew(arrived);
@@ -102,7 +102,7 @@ export function createSession({ backend, controlPlane }: Peers) {
     await accounts.activate(namespace);
     const all = await accounts.list();
     const own = all.find((account) => account.namespace === namespace);
-    // Whoever signs in again needs no second entry.
+    // A person who signs in again needs no second entry.
     for (const other of all) if (other !== own && other.userId === own?.userId) await forget(other.namespace);
   }
 
@@ -115,7 +115,7 @@ export function createSession({ backend, controlPlane }: Peers) {
 
   async function forget(namespace: string): Promise<void> {
     const { access, refresh } = tokenKeys(namespace);
-    // A page that goes away between the two would leave half a session, which the next one renews.
+    // Removes both at once: if the page closed in between, the next one would sign in again with the refresh token.
     await Promise.all([tokenStore.remove(access), tokenStore.remove(refresh)]);
   }
 

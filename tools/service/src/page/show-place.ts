@@ -1,9 +1,9 @@
 import type { PageState } from "./state.ts";
 
 let shownPlace: Element | null = null;
-/** It fires at once, and again when more accounts or a lower window leave the list less room. */
+/** Keeps the current entry in view when the list's size changes. It also runs as soon as it observes the list. */
 const listSize = new ResizeObserver(() => shownPlace?.scrollIntoView({ block: "nearest" }));
-/** Gets the focus as soon as the page is there to which a step leads. */
+/** The selector of the element that gets the focus once the next view is there; null if the focus stays. */
 let awaited: "h1" | ".composer textarea" | null = null;
 
 export function focusOnArrival(selector: typeof awaited): void {
@@ -16,13 +16,13 @@ export function showPlace(root: HTMLElement, state: PageState): void {
   const heading = root.querySelector("h1");
   document.title = heading ? `${heading.textContent} · Orvane` : "Orvane";
   if (!awaited || (state.route.thread && state.thread === undefined)) return;
-  // Something else may have the keyboard by then, such as a terminal.
+  // The text field doesn't take the focus away from another element, such as a terminal.
   const isFree = awaited === "h1" || document.activeElement === document.body;
   if (isFree) root.querySelector<HTMLElement>(awaited)?.focus();
   awaited = null;
 }
 
-/** Not at each change: people may look through the list meanwhile. */
+/** Scrolls to the current entry when it changes, not at each rendering: people may be looking through the list. */
 function showPlaceInList(root: HTMLElement): void {
   const place = root.querySelector(".machine [aria-current]");
   if (place === shownPlace) return;

@@ -1,7 +1,7 @@
 import { type Child, el } from "./dom.ts";
 import { buildPath } from "./route.ts";
 
-/** What a visitor finds in a place that needs an account, and the way to one and back. */
+/** Tells visitors that they need an account here. The link leads to the sign-in, and from there back. */
 export function signInPrompt(text: string): Child {
   const query = new URLSearchParams({ back: location.pathname });
   return [

@@ -19,7 +19,7 @@ export interface SiteSummary {
   name: string;
   origin: string;
   signedInAs: string | null;
-  /** What the site says about the last attempt. */
+  /** The site's message about the last attempt. */
   remark: string | null;
   hasPasskey: boolean;
   isWaiting: boolean;
@@ -32,11 +32,11 @@ export interface Overview {
     name: string;
     email: string;
     agents: Thread["agent"][];
-    /** With what each agent signs in; null for one that can't. */
+    /** What each agent signs in with; null for one that isn't connected. */
     connections: Record<Thread["agent"], string | null>;
-    /** The names of those that are connected. */
+    /** The names of the connected accounts; null where there is none. */
     outsideAccounts: { aws: string | null; googleCloud: string | null };
-    /** Each with the agents that have signed in there. */
+    /** The viewer's MCP servers, each with the agents that have signed in there. */
     mcpServers: { connectionId: string; name: string; url: string; agents: string[] }[];
     computerAccess: ComputerAccessOverview;
   } | null;
@@ -45,18 +45,18 @@ export interface Overview {
 
 /** What agents ask of the viewer's computer, as the service sees it. */
 export interface ComputerAccessOverview {
-  /** The one that they turn to. */
+  /** The name of the computer that the agents use, if there is one. */
   computer: string | null;
   /** Newest first. */
   requests: ComputerRequest[];
   phone: string | null;
-  /** While a phone asks to be paired. */
+  /** Set while a phone asks to be paired. */
   pairingCode: string | null;
-  /** Every project, and those of its forgebays that differ from it. */
+  /** One for every project, and one for each forgebay with a setting of its own. */
   settings: ComputerAccessSetting[];
 }
 
-/** What a project's or forgebay's agents may do on the viewer's computer, once that agrees. */
+/** What a project's or forgebay's agents may do on the viewer's computer, if that computer allows it, too. */
 export interface ComputerAccessSetting {
   scope: "forgebay" | "project";
   id: string;
@@ -66,7 +66,7 @@ export interface ComputerAccessSetting {
 
 export type PortRules = Omit<ProjectPortForwardingSettings, "configurationRevision">;
 
-/** Put to the person before something is done. */
+/** An action that the person has to confirm first. */
 export interface Question {
   title: string;
   text: string;
@@ -76,15 +76,15 @@ export interface Question {
 
 export interface PageState extends AttachmentsState {
   route: Route;
-  /** Null until the backend answered. */
+  /** The viewer and the machines to show. Null until the backend has answered. */
   overview: Overview | null;
-  /** The thread of the route: undefined while it is awaited, null when there is none. */
+  /** The thread that the address names: undefined while it's loading, null if there is none. */
   thread: Thread | null | undefined;
   online: boolean;
-  /** What the person is told about the last thing they did. */
+  /** The message about the person's last action. */
   notice: string | null;
   question: Question | null;
-  /** The threads, or machines for new ones, to which a text is under way. */
+  /** The ids of threads to which a text is being sent; for a new thread, its machine's. */
   sending: string[];
   accounts: Account[];
   signIn: { running: boolean; browserUrl: string | null };
@@ -93,17 +93,17 @@ export interface PageState extends AttachmentsState {
   chosenMethod: string | null;
   result: ClientAnswer | null;
   portEntries: SelectedPortState["entries"];
-  /** The machine on which the account keeps localhost; without one it follows the selection. */
+  /** The machine on which localhost is kept; without one, localhost follows the selection. */
   localhostOwner: SelectedPortState["localhostOwner"];
-  /** Null while the client has none of the machine to which its ports belong. */
+  /** The stable addresses of the machine whose ports are in `portEntries`; null while the client has none for it. */
   localPreview: SelectedPortState["localPreview"] | null;
   detailsOpen: boolean;
-  /** Null until the person chooses. */
+  /** The person's choice: whether the terminal is open. Null while the startup layout decides. */
   terminalOpen: boolean | null;
   browserOpen: boolean;
   /** Whether the machine's editor stands in place of the thread. */
   ideOpen: boolean;
-  /** What the client's settings say of the workbench; null in an ordinary browser. */
+  /** The workbench's part of the client's settings; null in an ordinary browser. */
   settings: DesktopSettingsState["settings"]["app"]["workbench"] | null;
   /** Whether each entry of a thread says where it comes from. */
   showsProvenance: boolean;
@@ -114,7 +114,7 @@ export interface PageState extends AttachmentsState {
 export interface Actions {
   go(route: Partial<Route>): void;
   attachments: Attachments;
-  /** While the agent works, the text waits for its answer or reaches it at once. False when the text did not go out. */
+  /** If the agent is working, `waits` keeps the text back until it has answered. False when the text wasn't sent. */
   send(text: string, agent: Thread["agent"], options: { waits: boolean }): Promise<boolean>;
   addressOf(storageId: string): string;
   download(file: { name: string; storageId: string }): Promise<unknown>;
@@ -132,20 +132,20 @@ export interface Actions {
   signOut(): Promise<unknown>;
   chooseMethod(path: string): void;
   callMethod(args: string | File[]): Promise<void>;
-  /** Has the port on another local one, or back on its own. */
+  /** Forwards the port to another local port or, if `isUsed` is false, to the one of the same number again. */
   useAlternatePort(port: number, isUsed: boolean): void;
-  /** None has it follow the selection again. */
+  /** Keeps localhost on the given machine, whichever is selected. With null, localhost follows the selection again. */
   keepLocalhost(machine: MachineSummary | null): void;
-  /** Whether the selected machine's pages have addresses of their own on this computer. */
+  /** Sets whether the selected machine's pages have addresses of their own on this computer. */
   keepAddresses(areKept: boolean): Promise<unknown>;
   wakeOnRequest(wakes: boolean): Promise<unknown>;
-  /** False when they were refused. */
+  /** Returns false if the rules were refused. */
   setPortRules(machine: MachineSummary, rules: PortRules): Promise<boolean>;
   toggleDetails(): void;
   showDetails(): void;
   toggleTerminal(): void;
   toggleBrowser(): void;
-  /** Does one thing at the site in the machine's browser. */
+  /** Takes a step at the sample site in the machine's browser, such as signing out. */
   visitSite(machine: MachineSummary, step: string, details?: object): Promise<unknown>;
   toggleIde(): void;
   showProvenance(shows: boolean): void;
@@ -153,7 +153,7 @@ export interface Actions {
   toggleTheme(): void;
 }
 
-/** Until the person chooses, the startup layout does. Beside the thread, it starts no agent that wasn't there. */
+/** Until the person chooses, the startup layout decides. "split" opens no terminal that would start a new agent. */
 export function isTerminalOpen({ settings, terminalOpen, thread }: PageState): boolean {
   const layout = settings?.defaultLayout;
   return terminalOpen ?? (layout === "terminal" || (layout === "split" && thread?.codex !== undefined));

@@ -5,11 +5,11 @@ import { buildTerminalOptions, type TerminalBehavior } from "./terminal-settings
 
 export interface TerminalScreen {
   terminal: Terminal;
-  /** Puts the screen into a place, which it fills, and has it take the keys. */
+  /** Has the screen fill a place, and focuses it. */
   showIn(place: HTMLElement): void;
 }
 
-/** A terminal that looks, rings and offers its menu as the desktop client's settings say. `onPicture` hears of pasted ones. */
+/** A terminal that looks, rings and offers its menu as the client's settings say. `onPicture` gets pasted pictures. */
 export async function createTerminalScreen(
   place: HTMLElement,
   onPicture: (picture: { size: number }) => void,
@@ -23,10 +23,10 @@ export async function createTerminalScreen(
   place.append(host);
   terminal.loadAddon(addon);
   terminal.open(frame);
-  // It takes all keys, Tab among them. F6 leads out, and with Ctrl+V the browser pastes.
+  // The terminal takes all keys, even Tab. F6 leads out of it, and the browser handles Ctrl+V, so that it pastes.
   terminal.attachCustomKeyEventHandler(({ ctrlKey, key, keyCode }) => key !== "F6" && !(ctrlKey && keyCode === 86));
   if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal, F6 leaves it";
-  // Out of the page it has no size to fit.
+  // The terminal has no size to fit while it isn't attached to the document.
   const fit = () => host.isConnected && addon.fit();
   new ResizeObserver(fit).observe(host);
 
@@ -53,7 +53,7 @@ export async function createTerminalScreen(
     showIn(place) {
       if (host.parentElement !== place) place.append(host);
       fit();
-      // Else the button that opened it gets what is typed, and closes it at the first Enter.
+      // Takes the focus from the button that opened the terminal: the first Enter would close the terminal.
       terminal.focus();
     },
   };
@@ -67,7 +67,7 @@ function ring(host: HTMLElement, bell: TerminalBehavior["bell"]): void {
   }
 }
 
-/** The desktop client's own menu; a browser keeps its own. */
+/** Shows the desktop client's menu. An ordinary browser shows its own. */
 async function showMenu(
   terminal: Terminal,
   event: MouseEvent,

@@ -19,13 +19,13 @@ export function buildTerminalOptions({
   return {
     ...shape,
     ...{ drawBoldTextInBrightColors, scrollback, wordSeparator },
-    // Quotes let a name begin with a digit; a list of names has its own.
+    // Without quotes, a font's name can't begin with a digit. A list of names has its own quotes.
     fontFamily: `${/[,'"]/.test(fontFamily) ? fontFamily : `"${fontFamily}"`}, monospace`,
     theme: buildTheme(scheme, colorScheme.backgroundOverrides[scheme.id]),
   };
 }
 
-/** The user's own background lies over the scheme's. */
+/** The user's own background replaces the scheme's. */
 function buildTheme(scheme: ColorScheme, ownBackground?: string): ITheme {
   const { ansi, background, cursorAccent, selectionForeground, foreground, cursor, selectionBackground } = scheme;
   return {

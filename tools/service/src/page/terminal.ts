@@ -5,8 +5,8 @@ let opened: Promise<TerminalScreen> | null = null;
 let shownIn: HTMLElement | null = null;
 
 /**
- * Shows the workbench's one practice terminal in `place`. No program runs behind it: it repeats what is typed and pasted,
- * and otherwise behaves in the desktop client as a machine's terminal does.
+ * Shows the workbench's one practice terminal in `place`. No program runs behind it: it repeats what is typed and
+ * pasted, and otherwise behaves in the desktop client as a machine's terminal does.
  */
 export async function openTerminal(place: HTMLElement): Promise<void> {
   opened ??= createTerminal(place);

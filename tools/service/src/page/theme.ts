@@ -1,6 +1,9 @@
 import { client } from "./client.ts";
 
-/** Light or dark: as the desktop client has it, else as chosen here, else as the system prefers. */
+/**
+ * Light or dark: as the desktop client has it, else as chosen here, else as the system prefers. When the system's
+ * preference changes later, the page follows it.
+ */
 export function createTheme(onChange: (dark: boolean) => void): { startsDark: boolean; toggle(): Promise<void> } {
   const system = matchMedia("(prefers-color-scheme: dark)");
   const { desktopTerminalSettings: inClient } = client;

@@ -2,7 +2,7 @@ import { client } from "./client.ts";
 import { AGENT_NAMES } from "./format.ts";
 import type { PageState } from "./state.ts";
 
-/** Has the client tell of each thread whose agent has stopped while the person looked at something else. */
+/** Notifies the person of each thread whose agent has stopped while they looked at something else. */
 export function createThreadNotifications(): { follow(state: Pick<PageState, "overview" | "route">): void } {
   const { desktopShell } = client;
   const working = new Set<string>();

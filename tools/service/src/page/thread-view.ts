@@ -19,7 +19,7 @@ export function threadView(state: PageState, actions: Actions): Child {
   const canEdit = machine && state.overview?.viewer && canShowIde();
   const showsIde = canEdit && state.ideOpen;
   const canTalk = findTerminalThread(state) !== null;
-  // Visitors try one out that says what it is.
+  // Visitors get a practice terminal, which says what it is.
   const isVisitor = !state.overview?.viewer;
   const showsTerminal = !showsIde && isTerminalOpen(state) && (canTalk || isVisitor);
   const showsAgent = showsTerminal && canTalk;
@@ -36,7 +36,7 @@ export function threadView(state: PageState, actions: Actions): Child {
       thread &&
         machine &&
         el("a", { class: "button", href: `/desktop?box=${encodeURIComponent(machine.alias)}` }, "New thread"),
-      // In sight: a menu would lie over the editor, which makes way for what does.
+      // Not in a menu: that would lie over the editor, which would have to hide.
       slots(showsIde && el("button", { onclick: reloadIde, "data-key": "reload" }, "Reload editor")),
       machine && [
         el(
@@ -67,13 +67,13 @@ export function threadView(state: PageState, actions: Actions): Child {
         "aria-label": "Terminal",
         "data-foreign": true,
         "data-terminal-image-paste": "true",
-        // The log has the thread's id alone, and would be taken for it.
+        // Not the thread's id alone, which is the log's key: `show` finds elements by their keys.
         "data-key": showsAgent && `terminal-${thread?.id}`,
       }),
   );
 }
 
-/** What the terminal shows in place of the log; null where it is only for practice. */
+/** The thread whose agent the terminal shows; null where there is none, or only the practice terminal. */
 export function findTerminalThread(state: PageState): TerminalThread | null {
   const machine = selectedMachine(state);
   const thread = state.route.thread ? state.thread : null;
@@ -196,7 +196,7 @@ function composer(
   actions: Actions,
 ): Child {
   if (!machine) return null;
-  // The sample workspace, which visitors see, has the ids of people's own threads.
+  // The visitors' sample workspace has threads with the same ids as people's own.
   const draftKey = state.overview?.viewer ? (thread?.id ?? machine.instanceId) : "visitor";
   const attachments = attachmentFields(draftKey, state, actions);
   const canSend = state.overview?.viewer != null;
@@ -205,7 +205,7 @@ function composer(
     const agent = (form.elements.namedItem("agent") as HTMLSelectElement | null)?.value;
     const text = input.value;
     if (text.trim() === "") return input.focus();
-    // What waits in memory is lost with the page, and nothing would show it.
+    // Offline, the text would wait in memory, and be lost with the page without a trace.
     if (!attachments.areReady || !state.online) return;
     const isQueued = thread !== null && state.settings?.[thread.agent].followUpMode !== "steer";
     const sent = await actions.send(text, agent === "claude" ? "claude" : "codex", { waits: isQueued !== isOtherWay });
@@ -261,13 +261,13 @@ function composer(
   );
 }
 
-/** Leaves what the person has typed since. */
+/** Removes the sent text from the draft, but not what the person has typed since. */
 function takeFromDraft(draftKey: string, sent: string): void {
   const draft = readDraft(draftKey);
   if (!draft.startsWith(sent)) return;
   const rest = draft.slice(sent.length);
   saveDraft(draftKey, rest);
-  // They may have gone elsewhere, and come back to another field.
+  // The person may have left the thread and come back, which makes a new field.
   const field = document.querySelector<HTMLTextAreaElement>(`.composer [data-key="${CSS.escape(draftKey)}"]`);
   if (!field) return;
   field.value = rest;

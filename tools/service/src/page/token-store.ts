@@ -1,7 +1,7 @@
 import { client } from "./client.ts";
 import { describeFailure } from "./format.ts";
 
-/** Where logins lie: inside the desktop client in its own store, which its main process reads too. */
+/** Stores sign-ins: in a browser in localStorage, in the desktop client in a store that its main process reads, too. */
 export const tokenStore = {
   async get(key: string): Promise<string | null> {
     try {

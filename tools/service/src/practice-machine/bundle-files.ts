@@ -5,10 +5,10 @@ import { isSafeRelativePath } from "@orvane/init-prep/project/copy-rules";
 
 /** A folder of an unpacked bundle, in which everything is found by its manifests alone. */
 export interface BundleFiles {
-  /** Gives the place of a file or folder that a manifest names; fails when it isn't there as it says. */
+  /** Returns the path of a file or folder that a manifest names. Fails when it is missing or has another size. */
   take(path: string, sizeBytes?: number): string;
   takeManifest<Manifest>(path: string): Manifest;
-  /** What no manifest names came by mistake, and may be secret. */
+  /** Fails if anything is left that no manifest names: it came by mistake, and may be secret. */
   assertAllTaken(): void;
 }
 

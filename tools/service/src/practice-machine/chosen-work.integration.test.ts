@@ -23,14 +23,14 @@ const TRACKED = [
 ];
 const CHANGED = ["added", "changed", "changed.bin", "hidden", "hidden.bin", "left-out", "new", "new-left-out", "shown"];
 
-// The repository's own large files come as they lie here in any case: git has only a pointer to them.
+// The repository's own Git LFS files travel with their present content in any case: git has only pointers to them.
 test.each([
   [true, true, ["changed", "changed.bin", "new", "shown"], ["changed", "changed.bin", "new", "shown"]],
   [true, false, ["changed", "changed.bin"], []],
   [false, true, ["changed.bin", "new", "shown"], ["new", "shown"]],
   [false, false, ["changed.bin"], []],
 ])(
-  "a machine gets what was chosen: changes %s, new files %s",
+  "a machine gets what was chosen (changes: %s, new files: %s)",
   async (copyLocalChanges, areNewTaken, own, inSubmodule) => {
     const project = createTestProject();
     const { createRepo, git, root, write } = project;
@@ -47,7 +47,7 @@ test.each([
       git(folder, "update-index", "--skip-worktree", "hidden", "shown");
       git(folder, "update-index", "--assume-unchanged", "hidden.bin");
       fill(folder, CHANGED, "here");
-      // Written again, which git is told not to look through.
+      // Written again with the same content. Git doesn't read the file, and considers it changed.
       fill(folder, ["same"], "committed");
       git(folder, "config", "diff.autoRefreshIndex", "false");
       rmSync(join(root, folder, "deleted"));
@@ -83,7 +83,7 @@ test.each([
     expect(existsSync(join(machine, "deleted"))).toBe(!copyLocalChanges);
     const warn = (name: string) => (copyLocalChanges ? [name, ...(areNewTaken ? [`lib/${name}`] : [])] : []);
     expect(repoPayloads.leftHere.late.sort()).toEqual(warn("late"));
-    // Left out while it was new.
+    // The file was unticked while it was new, and added to git later.
     expect(repoPayloads.leftHere.unticked.sort()).toEqual(warn("added"));
   },
 );

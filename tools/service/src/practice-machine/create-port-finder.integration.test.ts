@@ -5,10 +5,10 @@ import type { AddressInfo } from "node:net";
 import { expect, test, vi } from "vitest";
 import { createPortFinder } from "./create-port-finder.ts";
 
-/** Other runs of this test have others: as root, each would find what the other has there. */
+/** Each run of this test has its own address: as root, runs at the same address would find each other's ports. */
 const ADDRESS = `127.9.${(process.pid >> 8) & 255}.${process.pid & 255}`;
 
-/** They open and close files all the time, as a program does that starts. */
+/** Servers that open and close files all the time, as a starting program does. */
 const SERVERS = `
   const { closeSync, openSync } = require("node:fs");
   const { createServer } = require("node:http");
@@ -17,7 +17,7 @@ const SERVERS = `
   const listen = (host, index) => new Promise((resolve) => {
     createServer((_, answer) => answer.end()).listen(Number(process.argv[1]) + index, host, resolve);
   });
-  // It talks first, and ends with a connection that breaks off.
+  // This server sends a greeting first, as mail servers do, and crashes if the connection is reset.
   const talker = require("node:net").createServer((socket) => {
     socket.write("220 Ready\\r\\n");
     socket.once("data", () => socket.end(Buffer.alloc(1_000_000)));
@@ -33,7 +33,7 @@ const SERVERS = `
 
 const testOnLinux = test.runIf(process.platform === "linux");
 
-testOnLinux("a machine's ports are those at its address, and those that are open everywhere", async ({ signal }) => {
+testOnLinux("a machine's ports are those at its address, and those on all interfaces", async ({ signal }) => {
   const mark = `port-finder-${process.pid}`;
   const port = 20_000 + (process.pid % 10_000);
   using child = spawn(process.execPath, ["-e", SERVERS, String(port)], {
@@ -49,17 +49,17 @@ testOnLinux("a machine's ports are those at its address, and those that are open
     const found = await createPortFinder({ address: ADDRESS, mark })();
     expect(found.map((each) => each.port)).toEqual([port, port + 1, port + 3]);
   }
-  // Root's programs can hide their environment from the machine, but not whose they are.
+  // Without the mark in their environment, only root's programs at the machine's own address count.
   const found = await createPortFinder({ address: ADDRESS, mark: `${mark} hidden` })();
   expect(found.map((each) => each.port)).toEqual(process.getuid!() === 0 ? [port, port + 3] : []);
 });
 
 testOnLinux(
-  "a port that the system chose is left to the program's workers at first, and a slow page is still one",
+  "waits before it connects to a port that the system chose, and detects HTTP even if the page is slow",
   async () => {
     const answerLate = (_: unknown, answer: ServerResponse) => void setTimeout(() => answer.end(), 3_000);
     await using server = createServer(answerLate).on("checkContinue", answerLate).listen(0, ADDRESS);
-    // This one has promised an answer, and would give up its page without anyone there.
+    // `builder` answers "100 Continue" at once, then builds its page. It would stop if the connection closed.
     const built = Promise.withResolvers<boolean>();
     await using builder = createServer((_, answer) => {
       answer.once("close", () => built.resolve(answer.writableFinished));

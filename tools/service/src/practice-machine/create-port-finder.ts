@@ -7,19 +7,19 @@ import { describeEnd, readTcpSockets } from "@orvane/shell/read-tcp-sockets";
 import type { MachinePort } from "../model/model.ts";
 
 const PATIENCE_MS = 2_000;
-/** A development server may have to build the page first. */
+/** How long to wait for an answer: a development server may have to build the page first. */
 const LONGEST_LOOK_MS = 120_000;
-/** Who says nothing for that long has said all. */
+/** A server that sends nothing for that long has finished its answer. */
 const SILENCE_MS = 5_000;
 const MOST_BYTES = 64 * 1024 ** 2;
-/** From here on, the system chooses ports for programs that ask for any. */
+/** The first ephemeral port: from here on, the system chooses ports for programs that don't name one. */
 const FIRST_CHOSEN_PORT = 32_768;
 const SETTLED_MS = 5_000;
 
 /**
- * Finds what answers at a loopback address, as far as its program has `mark` in its environment: those that listen
- * everywhere can be anybody's. Root's programs at that very address count, too: agents' terminals start them, and nobody
- * else can look into them.
+ * Finds the ports that can be reached at a loopback address. Their programs must have `mark` in their environment, as
+ * any program of this computer may listen on all interfaces. Root's programs at that very address count without it:
+ * agents' terminals start them, and other users can't read their environment.
  */
 export function createPortFinder({ address, mark }: { address: string; mark: string }): () => Promise<MachinePort[]> {
   const known = new Map<string, Promise<MachinePort | null>>();
@@ -28,7 +28,7 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
     const ports = Array.from(readTcpSockets(), ({ inode, isListening, local, uid }) => {
       const port = Number.parseInt(local.split(":")[1]!, 16);
       const isAtAddress = local === describeEnd(address, port);
-      // Many servers listen everywhere, which takes in the machine's address.
+      // Many servers listen on all interfaces, and so at the machine's address.
       const isReachable = isListening && (isAtAddress || /^0+:/.test(local));
       if (!isReachable || !isSettled(port, inode)) return null;
       const found = known.get(inode) ?? describePort(port, inode, isAtAddress && uid === 0);
@@ -39,7 +39,10 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
     return found.map((port) => ({ ...port })).sort((a, b) => a.port - b.port);
   };
 
-  /** Programs wait for their own workers at such ports, and take whoever comes first for one. */
+  /**
+   * Whether to connect to a port already. On ports that the system chose, programs often wait for their own workers at
+   * first, and could take this connection for one of them.
+   */
   function isSettled(port: number, inode: string): boolean {
     if (!seenAt.has(inode)) seenAt.set(inode, Date.now());
     return port < FIRST_CHOSEN_PORT || Date.now() - seenAt.get(inode)! >= SETTLED_MS;
@@ -67,7 +70,7 @@ export function createPortFinder({ address, mark }: { address: string; mark: str
   }
 }
 
-/** Many a server fails when a connection breaks off. So this hears out whatever it says, and then takes its leave. */
+/** Many servers fail when a connection breaks off. So this reads the whole answer before it closes. */
 function speaksHttp(host: string, port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const leave = () => {
@@ -80,7 +83,7 @@ function speaksHttp(host: string, port: number): Promise<boolean> {
       .on("data", (bytes) => {
         const start = bytes.toString("latin1", 0, 10);
         resolve(start.startsWith("HTTP/"));
-        // After "100 Continue" a development server still builds the page, and would give that up.
+        // After "100 Continue", waits on: a development server still builds the page, and would stop if disconnected.
         if (!/^HTTP\/\S+ 1/.test(start)) socket.setTimeout(SILENCE_MS);
         if (socket.bytesRead > MOST_BYTES) leave();
         if (socket.bytesRead > 2 * MOST_BYTES) socket.destroy();
@@ -91,12 +94,12 @@ function speaksHttp(host: string, port: number): Promise<boolean> {
         clearTimeout(timer);
         resolve(false);
       });
-    // Most servers ask for the rest of such a request at once, however long the page takes.
+    // Most servers answer "100 Continue" at once, however long the page takes.
     socket.write(`HEAD / HTTP/1.1\r\nHost: ${host}:${port}\r\nExpect: 100-continue\r\nConnection: close\r\n\r\n`);
   });
 }
 
-/** Nothing, where the program has ended. */
+/** Returns an empty list if the program has ended. */
 function listFolder(path: string): string[] {
   try {
     return readdirSync(path);
@@ -105,7 +108,7 @@ function listFolder(path: string): string[] {
   }
 }
 
-/** Nothing, where the program has closed the file meanwhile: it still has the others. */
+/** Returns null if the program has closed the file meanwhile. */
 function readLink(path: string): string | null {
   try {
     return readlinkSync(path);

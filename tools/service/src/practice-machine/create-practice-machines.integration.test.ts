@@ -12,7 +12,7 @@ import { markPrograms } from "./kill-programs.ts";
 import { NOBODY } from "./start-postgres.ts";
 import { PROJECT_FILE } from "./start-practice-machine.ts";
 
-test("a machine keeps what it holds when its databases, its programs or itself can't run, until it is deleted", async () => {
+test("a machine that can't run its databases or programs, or that ends, keeps its files until it is deleted", async () => {
   const { root, write } = createTestProject();
   const folder = join(root, "inst");
   write({
@@ -22,7 +22,7 @@ test("a machine keeps what it holds when its databases, its programs or itself c
       manifest: { repoHead: { branch: "main" } },
       plan: { services: { appEntrypoints: [{ command: "npm start" }], backgroundServices: [] } },
     }),
-    // The project has another name by now, and this computer another PostgreSQL.
+    // The project's folder has been renamed since, and the databases need another PostgreSQL than this computer has.
     "inst/home/renamed/notes.txt": "",
     "inst/postgres/data/PG_VERSION": "1\n",
   });

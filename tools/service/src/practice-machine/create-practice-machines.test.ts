@@ -7,11 +7,11 @@ import { createSampleModel } from "../model/sample-model.ts";
 import { createStore } from "../model/store.ts";
 import { createPracticeMachines } from "./create-practice-machines.ts";
 
-test("a machine that rests for another user stays, and one whose folder is gone goes", async () => {
+test("a machine that belongs to another user is kept, and one whose folder is gone is deleted", async () => {
   const root = mkdtempSync(join(tmpdir(), "machines-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   const sample = createSampleModel();
-  // A link isn't the person's either.
+  // A symlink counts as another user's, too.
   symlinkSync(root, join(root, "theirs"));
   const machines = ["theirs", "gone"].map((name) => ({
     ...sample.machines[0]!,

@@ -30,23 +30,26 @@ const LOOK_MS = 500;
 interface Takeover extends PracticeMachine {
   instanceId: string;
   place: string | undefined;
-  /** Of the key that opens the bundle's; null once the bundle is on its way. */
+  /** The id of the machine's public key while the machine waits for the bundle, else null. */
   keyId: string | null;
   isStopped: boolean;
-  /** It has ended by itself, and rests until somebody wakes it. */
+  /** Set when the machine has failed: it then rests until somebody wakes it. */
   hasFailed?: true;
 }
 
-/** Gives each init job whose bundle was committed a machine of its own, for as long as the project has one. */
+/** Runs a machine for each init job whose bundle was committed, until the machine is deleted. */
 export function createPracticeMachines({
   addressOf,
   findFolder,
   storage,
   store,
 }: {
-  /** Where a machine's programs listen. */
+  /** The address at which a machine's programs listen. */
   addressOf(machine: Pick<Machine, "instanceId">): string;
-  /** Where a new machine rests until the next service takes it over. Without this, machines end with their service. */
+  /**
+   * Returns a new machine's folder, from which the machine starts again after a restart of the service. Without this
+   * function, machines end with the service.
+   */
   findFolder: ((instanceId: string) => string) | undefined;
   storage: ObjectStorage;
   store: Store;
@@ -80,15 +83,15 @@ export function createPracticeMachines({
       const isRemote = isComplete || isDesktopInitWorkflowOwnedPhase(job.phase as DesktopInitPhase);
       const needsMachine = isRemote && !!job.uploadManifest;
       const place = takeover ? undefined : findPlace(job);
-      // It rests for somebody else who uses this service, such as root.
+      // The machine belongs to another user of this service, such as root.
       if (place === null) continue;
       if (place && findMarkedProcesses(markPrograms(join(place, "home"))).length > 0) {
-        // An earlier service still ends it, or one beside this has it.
+        // Its programs still run: an earlier service is ending them, or a second service uses the machine.
         clearTimeout(timer);
         timer = setTimeout(follow, LOOK_MS).unref();
         continue;
       }
-      // It was deleted, or ended with an earlier service after it had taken the only bundle.
+      // The machine was deleted, or it can't start because both its folder and its bundle are gone.
       const isLost = needsMachine && (takeover ? isComplete && !machine : !place && !readBundle(job));
       if (job.phase === "destroying" || isLost) void destroy(job);
       else if (needsMachine && !takeover) start(job, place);
@@ -102,7 +105,7 @@ export function createPracticeMachines({
     if (isStopped === takeover.isStopped) return;
     takeover.isStopped = isStopped;
     takeover.tell(isStopped ? "stop" : "start");
-    // It says itself what listens then.
+    // Empties the list: sample machines get these ports back when they start, but this machine reports its own.
     if (machine?.stoppedPorts) machine.stoppedPorts = [];
   }
 
@@ -112,12 +115,12 @@ export function createPracticeMachines({
       store.change(() => fail(job, "Only on Linux can this service make a machine of a project."));
       return;
     }
-    // Its programs have to start first.
+    // A machine that starts again has no ports until its programs have started.
     const known = findMachine(job);
     if (known) Object.assign(known, { ports: [], stoppedPorts: undefined });
     const instanceId = known?.instanceId ?? `inst-${randomUUID()}`;
     const onReport = (report: MachineReport) => {
-      // Others have been given up.
+      // Machines that were given up may still report.
       if (takeovers.get(job.jobId) === takeover) store.change(() => hear(job, takeover, report));
     };
     const place = restingPlace ?? findFolder?.(instanceId);
@@ -143,13 +146,13 @@ export function createPracticeMachines({
     } else if (report.kind === "setup") {
       renewSetup(model, findMachine(job)!, report.thread);
     } else if (report.kind === "phase") {
-      // One that rested has been through them.
+      // A machine that is woken reports these phases again, but its job stays complete.
       if (job.phase !== "complete") enterInitPhase(job, report.phase, { storage, store });
     } else if (report.kind === "key") {
       takeover.keyId = `key_${randomUUID()}`;
       job.phase = "awaiting_decrypt_key_envelope";
       job.remoteDecryptPublicKey = { id: takeover.keyId, publicKeyBase64: report.publicKeyBase64 };
-      // An earlier machine may have had one.
+      // An earlier envelope was wrapped for another machine's key.
       delete job.keyEnvelope;
       Object.assign(job.uploadManifest!.encryption, NO_ENVELOPE);
     } else if (report.kind === "ready") {
@@ -164,15 +167,15 @@ export function createPracticeMachines({
     } else {
       takeovers.delete(job.jobId);
       void takeover.end();
-      // Without a place of its own, a machine that ran is gone for good.
+      // A machine that ran without a lasting folder can't start again.
       if (job.phase === "complete") return void destroy(job);
       fail(job, report.message);
     }
   }
 
-  /** What a machine that ran holds is the person's. */
+  /** Keeps a failed machine's folder, since what it holds is the person's, and lets people wake it. */
   function layToRest(takeover: Takeover, machine: Machine, message: string): void {
-    // It says so once more when it ends.
+    // Ignores the second failure, which the machine reports when it ends.
     if (takeover.hasFailed) return;
     takeover.hasFailed = true;
     void takeover.rest();
@@ -201,11 +204,11 @@ export function createPracticeMachines({
     return model.machines.find(({ instanceId }) => instanceId === providerState?.instanceId);
   }
 
-  /** Of a machine that rests; null where that isn't this user's to see. */
+  /** The folder from which a machine can start again. Null if it's another user's, undefined if there is none. */
   function findPlace(job: InitJob): string | null | undefined {
     const machine = job.phase === "complete" && findMachine(job);
     if (!machine || !findFolder) return undefined;
-    // Earlier ones have no note of it.
+    // Machines of earlier versions have no `folder`.
     const place = machine.folder ?? `/var/tmp/orvane-${machine.instanceId}`;
     if (isForeignMachine(place)) return null;
     return existsSync(join(place, PROJECT_FILE)) ? place : undefined;

@@ -3,8 +3,8 @@ import type { RestoredDatabase } from "./restore-databases.ts";
 import type { PostgresServer } from "./start-postgres.ts";
 
 /**
- * The variables by which the project's programs find the restored databases. Its environment files still lead to those of
- * the person; most programs let variables go first.
+ * The variables by which the project's programs find the restored databases. Its environment files still name the
+ * person's own databases; most programs prefer variables.
  */
 export async function describeConnections({
   databases,
@@ -22,7 +22,7 @@ export async function describeConnections({
   for (const { candidate, name } of databases) {
     const place = { databaseEnv: {}, homeDir, repoRoot: projectRoot };
     const known = await getDatabaseValueForRole({ candidate, role: "url", ...place }).catch(() => null);
-    // Its scheme and options are for the project's driver.
+    // The URL keeps its scheme and options: they are for the project's driver.
     const url = URL.parse(known ?? "") ?? new URL("postgres://localhost");
     Object.assign(url, { hostname: host, port, username, password, pathname: encodeURIComponent(name) });
     const values: Record<string, string> = { database: name, host, password, port, url: url.href, username };

@@ -11,13 +11,13 @@ const ENDED =
 
 export type MachineThread = Omit<Thread, "id" | "instanceId">;
 
-/** Tells how the project's commands are doing. The same for as long as they do the same. */
+/** Describes how the project's commands are doing. The result stays equal until something changes. */
 export function describeSetup(
   { apps, databaseFailure, services, startedAt: at }: ProjectRun,
   { keptDumps = [] }: Pick<RebuiltProject, "keptDumps">,
 ): MachineThread {
   const commands = [...services, ...apps];
-  // Services come from Compose, which can't run here. The app may do without them.
+  // If there is an app, ended services don't count: Compose can't run here, and the app may do without them.
   const needsPerson = (apps.length > 0 ? apps : services).some(hasEnded);
   const texts = ["Everything that came with the bundle is in its place."];
   for (const { name, reason } of keptDumps) texts.push(`~/${name} wasn't restored, or not all of it: ${reason}`);
@@ -31,7 +31,7 @@ export function describeSetup(
     updatedAt: Math.max(at, ...commands.map(({ changedAt }) => changedAt)),
     entries: [
       ...commands.map(({ command, exitCode, output }): ThreadEntry => {
-        // Some servers write in colours, whoever reads it.
+        // Some servers write in colours even without a terminal.
         return { kind: "command", at, command, output: stripVTControlCharacters(output), exitCode };
       }),
       { kind: "answer", at, text: texts.join("\n\n") },
@@ -40,7 +40,7 @@ export function describeSetup(
   };
 }
 
-/** A conversation from the person's computer, as far as its manifest tells of it. */
+/** A conversation from the person's computer, as far as its manifest describes it. */
 export function describeConversation(conversation: ManifestThread): MachineThread {
   const { backend, firstAssistantMessage, firstUserMessage, lastUpdatedAt, title } = conversation;
   const at = Date.parse(lastUpdatedAt ?? "") || 0;

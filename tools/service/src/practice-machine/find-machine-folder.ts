@@ -11,8 +11,8 @@ export function findMachineFolder(instanceId: string): string {
 }
 
 /**
- * Programs look for packages and settings in every folder above their own, so only this user may write there. Its name begins
- * with no dot: some web servers give out nothing below such a folder.
+ * Programs look for packages and settings in every folder above their own, so only this user may write there. The
+ * folder's name doesn't begin with a dot: some web servers serve nothing below such a folder.
  */
 export function findMachinesFolder(): string {
   return prepareOwnFolder(join(isRoot() ? "/var/lib" : homedir(), "orvane-machines"));

@@ -14,7 +14,7 @@ import type { BundleFiles } from "./bundle-files.ts";
 
 const MEMORY_FILES = [".codex/AGENTS.md", ".claude/CLAUDE.md"];
 
-/** Gives the coding agents their settings, what they should know, and the conversations so far, which it tells. */
+/** Gives the coding agents their settings, what they should know, and the conversations so far, which it returns. */
 export async function installAgentFiles({
   bundle,
   bundleRoot,
@@ -37,7 +37,7 @@ export async function installAgentFiles({
     const payloads = [...files, ...credentialFiles].map(({ payloadPath }) => payloadPath);
     const states = [claude.settingsPayloadPath, claude.statePayloadPath, codex.configPayloadPath];
     for (const path of [...payloads, ...states.filter((each) => each !== null)]) bundle.take(path);
-    // A part of what vanished while it was copied may still be there.
+    // If a folder vanished while it was copied, the bundle may hold a part of it that no manifest names.
     if (warnings.some(({ code }) => code === "source_path_missing")) bundle.take(dirname(agentConfigManifestPath));
     installAgentConfig({ stagingRoot: bundleRoot, homeDir, workdir: projectRoot });
   }

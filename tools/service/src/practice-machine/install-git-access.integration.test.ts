@@ -14,13 +14,13 @@ import { readBundleFiles } from "./bundle-files.ts";
 import { installGitAccess, installGitSettings } from "./install-git-access.ts";
 
 const [PGP, SSH, UNSIGNED] = [/^gpgsig .*PGP/m, /^gpgsig .*SSH/m, /^committer .*\n\n/m];
-// Programs that know no new key, and a name that stands twice.
+// Signs all commits and tags: the last `gpgsign` counts. The signing program, `false`, always fails.
 const SIGNS_ALL = `[commit]\n\tgpgsign = false\n\tgpgsign\n[tag]\n\tgpgsign\n[gpg]\n\tprogram = false\n[gpg "ssh"]\n\tprogram = false\n`;
 
 test.each([
-  ["signs where its person does", "create", "", [PGP, SSH, UNSIGNED]],
-  ["signs everywhere if its person does", "create", SIGNS_ALL, [PGP, SSH, PGP]],
-  ["commits without the keys that stay behind", "skip", SIGNS_ALL, [UNSIGNED, UNSIGNED, UNSIGNED]],
+  ["signs where the person does", "create", "", [PGP, SSH, UNSIGNED]],
+  ["signs everywhere if the person does", "create", SIGNS_ALL, [PGP, SSH, PGP]],
+  ["commits unsigned if the person's keys stay behind", "skip", SIGNS_ALL, [UNSIGNED, UNSIGNED, UNSIGNED]],
 ] as const)("git on a machine reaches the person's hosts and %s", async (_name, mode, settings, marks) => {
   const project = createSigningProject();
   const { env, homeDir, layout, root } = project;
@@ -52,7 +52,7 @@ test.each([
   await copyGlobalGitConfig({ homeDir, stagingRoot });
   await ensureForgebayAccessPublicKey({ accountScope, homeDir, stagingRoot });
 
-  // A short path: GnuPG's sockets lie in it.
+  // Short, since GnuPG has its sockets in this folder, and a socket's path can't be long.
   const machineHome = join(homeDir, "m");
   const bundle = readBundleFiles(stagingRoot);
   await installGitSettings(bundle, machineHome);

@@ -7,13 +7,13 @@ import type { BundleFiles } from "./bundle-files.ts";
 import { installSigningKeys } from "./install-signing-keys.ts";
 
 const GIT_HOST_KEY = ".ssh/forgebay_git_remote_ed25519";
-/** ssh itself takes "~" for the home folder of the computer's account, whatever HOME says. */
+/** Doesn't use "~": ssh itself resolves that to the home folder of the computer's account, whatever HOME says. */
 const SSH_COMMAND = `ssh -i "$HOME"/${GIT_HOST_KEY} -o IdentitiesOnly=yes -o UserKnownHostsFile="$HOME"/.ssh/known_hosts -o StrictHostKeyChecking=accept-new`;
 
-/** Without a key, nobody could commit or tag. */
+/** Without a key, signing would make commits and tags fail. */
 const UNSIGNED = { "commit.gpgsign": "false", "tag.gpgsign": "false" };
 
-/** The person's own. Filters among them decide what git makes of a repository. */
+/** Installs the person's own Git settings. Repositories come later, as filters in the settings affect their files. */
 export async function installGitSettings(bundle: BundleFiles, homeDir: string): Promise<void> {
   const { files } = bundle.takeManifest<GlobalGitManifest>("global-git/manifest.json");
   for (const { bundledPath, sizeBytes } of files) {
@@ -22,7 +22,7 @@ export async function installGitSettings(bundle: BundleFiles, homeDir: string): 
   }
 }
 
-/** Lets the machine into the person's Git hosts, and them into the machine, and has git sign as they do. */
+/** Gives the machine access to the person's Git hosts and the person access to the machine. Also sets up signing. */
 export async function installGitAccess({
   bundle,
   homeDir,
@@ -59,14 +59,14 @@ export async function installGitAccess({
     for (const [name, value] of Object.entries(settings)) await git("config", "--replace-all", name, value);
   }
 
-  // For submodules and new repositories. The home folder itself may lie in a repository.
+  // The global settings, for submodules and new repositories. Read in "/", as the home folder may lie in a repository.
   const readGeneral = (...query: string[]) => run("git", "-C", "/", "config", ...query).catch(ignoreExit(1));
   if ((await readGeneral("--type=bool", "commit.gpgsign")) !== "true") return;
   const email = await readGeneral("user.email");
   const keys = [...signingKeys.values()];
   const key = keys.find((each) => each["user.email"] === email) ?? keys[0] ?? UNSIGNED;
   for (const [name, value] of Object.entries(key)) {
-    // Who commits there stays as it is.
+    // The person's name and email stay as they are.
     if (name === "user.name" || name === "user.email") continue;
     await run("git", "config", "--file", ".gitconfig", "--replace-all", name, value);
   }

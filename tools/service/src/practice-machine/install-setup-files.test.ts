@@ -14,7 +14,7 @@ const PLAN = {
   extraArtifacts: [{ path: "api/left-out", description: "" }],
 } as unknown as RemoteSetupPlan;
 
-/** A bundle with the plan's files, whose contents are their paths there. */
+/** Installs a bundle with the plan's files. The content of each file is its path in the bundle. */
 async function install(spoil: (artifacts: StagedSetupArtifact[], root: string) => void = () => {}) {
   const { root, write } = createTestProject();
   const stage = (sourcePath: string, bundledPath: string, targetPath: string | null) => {

@@ -25,7 +25,7 @@ export async function installSetupFiles({
   for (const artifact of artifacts) {
     const source = bundle.take(artifact.bundledPath, artifact.sizeBytes);
     for (const place of findPlaces(artifact)) {
-      // Else a link of the project could have this computer's own files replaced.
+      // Without this check, a symlink in the project could have this computer's own files replaced.
       if (!isInFolder(await realpath(homeDir), await findRealFolder(dirname(place)))) {
         throw new Error(`"${artifact.sourcePath}" lies behind a link that leads out of the project.`);
       }
@@ -33,7 +33,7 @@ export async function installSetupFiles({
     }
   }
 
-  // The rest may have come with a repository, or hold nothing that its person lets travel.
+  // Extra artifacts aren't checked: they may have come with a repository, or hold nothing that may travel.
   for (const { path } of [...plan.envFiles, ...plan.secretFiles, ...plan.externalConfigs]) {
     if (!artifacts.some(({ sourcePath }) => sourcePath === path)) {
       throw new Error(`The plan names "${path}", and the bundle doesn't have it.`);
@@ -44,12 +44,12 @@ export async function installSetupFiles({
     if (targetPath !== null) return [join(projectRoot, targetPath)];
     const shellRc = plan.externalConfigs.find(({ path }) => path === sourcePath)?.shellRc;
     const path = shellRc ? `.${shellRc.shell}rc` : sourcePath.trim().startsWith("~/") && sourcePath.trim().slice(2);
-    // Other places belong to the machine itself.
+    // Places outside of the home folder belong to the machine itself: such files are only staged.
     return [stagedExternalPath!, ...(path ? [path] : [])].map((each) => join(homeDir, each));
   }
 }
 
-/** Where a folder is, or would be made. */
+/** The real path of a folder, or of the nearest one around it that exists. */
 async function findRealFolder(path: string): Promise<string> {
   return (await exists(path)) ? realpath(path) : findRealFolder(dirname(path));
 }

@@ -5,11 +5,11 @@ import type { GitSigningPayloadManifest } from "@orvane/init-prep/git-access/sta
 import type { BundleFiles } from "./bundle-files.ts";
 
 const FOLDER = ".forgebay/git-signing";
-/** Private halves travel as files: exporting them would ask for their passphrases. */
+/** Copies the private keys as files, since gpg would ask for their passphrases to export them. */
 const IMPORT_KEYS = `mkdir -p -m 700 ~/.gnupg/private-keys-v1.d &&
 gpg --batch --homedir "$0" --export | gpg --batch --import && cp "$0"/private-keys-v1.d/* ~/.gnupg/private-keys-v1.d`;
 
-/** Gives the settings with which git signs in each repository. */
+/** Returns the settings with which git signs, by repository. */
 export async function installSigningKeys({
   bundle,
   gitSigningSetup,
@@ -19,7 +19,7 @@ export async function installSigningKeys({
   bundle: BundleFiles;
   gitSigningSetup: GitSigningDecision | null;
   homeDir: string;
-  /** In the home folder. */
+  /** Runs a command in the home folder. */
   run(command: string, ...args: string[]): Promise<string>;
 }): Promise<Map<string, Record<string, string>>> {
   const { payloadArchivePath, payloadManifestPath, plan } = gitSigningSetup ?? {};
@@ -43,7 +43,7 @@ export async function installSigningKeys({
       "user.email": userEmail,
       "user.signingkey": format === "openpgp" ? signingKey : `${keyPath}.pub`,
       "gpg.format": format,
-      // The person's own program, such as a password manager's, knows only keys that stayed with them.
+      // Replaces the person's own signing program, such as a password manager's: its keys stayed on their computer.
       ...(format === "openpgp"
         ? { "gpg.program": "gpg", "gpg.openpgp.program": "gpg" }
         : { "gpg.ssh.program": "ssh-keygen" }),

@@ -1,20 +1,20 @@
 import { findMarkedProcesses } from "@orvane/shell/driver/marked-processes";
 
 /**
- * In the environment of all that runs on the machine with this home folder. What the person has started there has only the
- * path.
+ * The environment variable that all programs of the machine with this home folder have. The path alone would also match
+ * programs that the person has started in that folder.
  */
 export function markPrograms(homeDir: string): string {
   return `HOME=${homeDir}`;
 }
 
-/** Ends all that runs on that machine, wherever its parents went, but for the calling process. Linux only. */
+/** Kills all programs of the machine, also those whose parents have ended, but not the calling process. */
 export function killPrograms(homeDir: string): void {
   for (const { pid } of findMarkedProcesses(markPrograms(homeDir))) {
     try {
       if (pid !== process.pid) process.kill(pid, "SIGKILL");
     } catch {
-      // It has ended by itself.
+      // The program has ended by itself.
     }
   }
 }

@@ -18,10 +18,10 @@ import { NOBODY, type PostgresServer, startPostgres } from "./start-postgres.ts"
 import { type MachineOrder, type MachineReport, PROJECT_FILE } from "./start-practice-machine.ts";
 import { type ProjectRun, startProject, waitForApp } from "./start-project.ts";
 
-/** Between two looks at what runs: longer and longer, while nothing changes. */
+/** The pause between two checks of what runs. It grows while nothing changes. */
 const [SHORTEST_PAUSE_MS, LONGEST_PAUSE_MS] = [500, 2_500];
 
-// This process is a machine: whatever runs here has its folder, its environment and its rights.
+// This process is a machine: whatever it starts has its folder, its environment and its permissions.
 const [address = "", alias = "", fate] = process.argv.slice(2);
 const folder = process.cwd();
 const projectFile = join(folder, PROJECT_FILE);
@@ -30,14 +30,14 @@ const homeDir = process.env.HOME!;
 const projectRoot = join(homeDir, alias);
 let server: PostgresServer | undefined;
 let run: ProjectRun;
-/** As the service knows them. */
+/** What was last reported to the service. */
 let toldPorts: MachinePort[] = [];
 let toldSetup: MachineThread | undefined;
 
 process.once("disconnect", end);
-// The system tells every program to end before it shuts down. This one waits for its service.
+// Ignores these signals, which every program gets before the system shuts down: the service ends this process.
 for (const signal of ["SIGHUP", "SIGTERM"]) process.on(signal, () => {});
-// It may have come before anyone listened.
+// The disconnect may have come before its listener.
 if (!process.connected) await end();
 if (process.getuid?.() === 0) dropRights();
 for (const path of [homeDir, process.env.TMPDIR!]) mkdirSync(path, { recursive: true });
@@ -102,7 +102,7 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
       server ??= await startPostgres({ host: address, place: databaseDir });
       connections = await describeConnections({ databases, homeDir, projectRoot, server });
     } catch (error) {
-      // This computer may have another version by now. All else on the machine is as good as before.
+      // Goes on without the databases: this computer may have another version of PostgreSQL by now.
       databaseFailure = errorMessage(error);
     }
   }
@@ -110,7 +110,7 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
   const env = {
     ...process.env,
     ...connections,
-    // There is none here. With the person's own, Compose would take over their containers of the same names.
+    // No Docker listens there. With the person's own, Compose would take over their containers of the same names.
     DOCKER_HOST: `unix://${folder}/docker.sock`,
   };
   run = { ...startProject(plan.services, { cwd: projectRoot, env }), databaseFailure };
@@ -130,7 +130,7 @@ async function startPrograms(project: RebuiltProject, findPorts: () => Promise<M
 }
 
 async function stopPrograms(): Promise<void> {
-  // What the person stops hasn't failed.
+  // Programs that the person stops mustn't count as failed.
   run = { ...run, apps: run.apps.filter(hasEnded), services: run.services.filter(hasEnded) };
   await server?.[Symbol.asyncDispose]();
   server = undefined;
@@ -145,7 +145,7 @@ function report(message: MachineReport): void {
   if (process.connected) process.send!(message);
 }
 
-/** Nobody could read this code in the home folder of "root", but it is loaded by now. */
+/** Gives up root's permissions. `nobody` couldn't have read this code in root's home folder; by now it is loaded. */
 function dropRights(): void {
   chownSync(folder, NOBODY, NOBODY);
   process.setgroups!([]);
@@ -157,15 +157,15 @@ async function removeFolder(): Promise<void> {
   for (const name of await readdir(folder)) {
     await rm(join(folder, name), { recursive: true, force: true, maxRetries: 5 });
   }
-  // Without the rights for it, the empty folder stays to the service, or to whoever clears the one around it.
+  // May fail for lack of permission. The service then removes the empty folder, or the cleanup of its parent does.
   await rmdir(folder).catch(() => {});
 }
 
-/** Comes with the end of the service, also of one that was killed: nobody else is left then. */
+/** Runs when the service ends, also when it was killed and can't clean up itself. */
 async function end(): Promise<void> {
   await server?.[Symbol.asyncDispose]();
   killPrograms(homeDir);
   if (!existsSync(projectFile)) await removeFolder();
-  // Where nobody can list them, programs go with the group that this process leads.
+  // Also ends programs that can't be listed: they belong to the group that this process leads.
   process.kill(-process.pid, "SIGKILL");
 }

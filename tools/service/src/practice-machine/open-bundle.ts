@@ -18,17 +18,17 @@ import { buildSettings } from "@orvane/forgebay-core/build-settings";
 import { readRecord } from "@orvane/forgebay-core/read-value";
 
 export interface BundleDelivery {
-  /** As it lies in storage. */
+  /** The encrypted bundle, as it lies in storage. */
   content: AsyncIterable<Buffer>;
-  /** With which its client committed it. */
+  /** The manifest with which the client committed the bundle. */
   manifest: unknown;
   /** The bundle's key, wrapped for this machine. */
   keyEnvelope: unknown;
-  /** The half of the machine's key that never left it. */
+  /** The machine's private key, which has never left it. */
   privateKey: KeyObject;
-  /** Where the project's things go. */
+  /** Where the bundle is unpacked. */
   folder: string;
-  /** Hears when the whole bundle is here, and readable. */
+  /** Called when the whole bundle has arrived and is readable. */
   onArrived?(): void;
 }
 
@@ -61,7 +61,7 @@ export async function openBundle({
   }
 }
 
-/** Fails at the end when a single byte isn't as it was encrypted. */
+/** Decrypts the content, and fails at its end if a single byte was changed. */
 async function* decrypt(chunks: AsyncIterable<Buffer>, decipher: DecipherGCM, stored: ReturnType<typeof createHash>) {
   for await (const chunk of chunks) {
     stored.update(chunk);
@@ -70,7 +70,7 @@ async function* decrypt(chunks: AsyncIterable<Buffer>, decipher: DecipherGCM, st
   yield finish(decipher, "The bundle isn't as it was encrypted.");
 }
 
-/** What isn't authentic has only a riddle of OpenSSL to tell. */
+/** Replaces OpenSSL's cryptic error for data that isn't authentic. */
 function finish(decipher: DecipherGCM, failure: string): Buffer {
   try {
     return decipher.final();

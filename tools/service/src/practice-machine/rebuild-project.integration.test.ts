@@ -67,7 +67,7 @@ test("a machine gets the project as it is here, with all that the person has app
   const threads = Object.keys(snapshot.agentThreadHistorySelection as object);
   snapshot = await service.setAgentThreadImportSelection({ ...project, selection: { [threads[0]!]: true } });
 
-  // As `git clean` does, after which the machine still gets what was reviewed.
+  // Deletes a reviewed file, as `git clean` does. The machine still gets it.
   rmSync(join(projectRoot, "api/conf"), { recursive: true });
   const choices = { travels: {}, instructions: "Use pnpm.", approval: null };
   snapshot = await service.prepareBundle({ ...project, ...buildApproval(readReview(), choices) });
@@ -114,7 +114,7 @@ test("a machine gets the project as it is here, with all that the person has app
   });
 });
 
-/** Everything but what git and the client keep for themselves. */
+/** Reads all files except those that git and the client keep for themselves. */
 function readFiles(folder: string): Record<string, string> {
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const files = entries.map((entry) => join(entry.parentPath, entry.name));

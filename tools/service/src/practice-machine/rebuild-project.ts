@@ -17,14 +17,14 @@ export interface RebuiltProject {
   manifest: InnerBundleManifest;
   plan: RemoteSetupPlan;
   databases: RestoredDatabase[];
-  /** Missing on machines that are older than this list. */
+  /** The dumps that couldn't be restored, or only in part. Missing on machines that are older than this list. */
   keptDumps?: KeptDump[];
   conversations: ManifestThread[];
 }
 
 /**
- * Makes of an unpacked bundle what its manifests promise: the project, its databases and what its person works with. Fails on
- * whatever was packed wrongly.
+ * Builds what the manifests of an unpacked bundle promise: the project, its databases, and the person's settings, keys
+ * and conversations. Throws if anything was packed wrongly.
  */
 export async function rebuildProject({
   bundleRoot,
@@ -33,11 +33,11 @@ export async function rebuildProject({
   startServer,
 }: {
   bundleRoot: string;
-  /** Of the machine's user. */
+  /** The home folder of the machine's user. */
   homeDir: string;
   /** A folder that isn't there yet. */
   projectRoot: string;
-  /** Only asked when there are databases for it. */
+  /** Starts the database server. Only called if there are databases for it. */
   startServer(): Promise<Pick<PostgresServer, "env" | "query">>;
 }): Promise<RebuiltProject> {
   const bundle = readBundleFiles(bundleRoot);

@@ -22,7 +22,7 @@ const ODD_NAMES = ["tab\there", "line\nend", 'quote"d', "back\\slash", " blanks 
 const nameOddly = (folder: string, content: string) =>
   Object.fromEntries(ODD_NAMES.map((name) => [`${folder}/${name}`, content]));
 
-/** Hides nothing of a patch from a person, and leaves nothing in it for a machine. */
+/** Settings that make patches easy to read for people and useless for machines. */
 const PERSONAL_SETTINGS = `
 [color]
 	ui = always
@@ -80,7 +80,7 @@ test.each<[name: string, arrange: (project: TestProject) => void, same: string[]
   expect({ answers: ask("machine"), files: readTree(join(root, "machine")) }).toEqual(expected);
 });
 
-test("what is encrypted stays so on a machine, which has no key", async () => {
+test("encrypted files stay encrypted on a machine, which has no key", async () => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("shop", { ".gitattributes": "*.key filter=git-crypt\n" });
   // Stands in for git-crypt, which keeps its key there.
@@ -96,14 +96,14 @@ test("what is encrypted stays so on a machine, which has no key", async () => {
   expect(git("machine", "status", "--porcelain")).toBe("");
 });
 
-test("a machine does without the programs by which git has to filter files here", async () => {
+test("a machine doesn't need the programs with which git filters files here", async () => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("lib", { ".gitattributes": "*.a filter=a\n*.b filter=b\n", ".gitignore": "venv\n" });
   git(".", "clone", "--quiet", "lib", "shop");
   git("shop", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", `${root}/lib`, "lib");
   for (const folder of ["shop/lib", "shop"]) {
     write({ [`${folder}/venv/strip`]: "tr -d 0-9", [`${folder}/x.a`]: "a1\n", [`${folder}/x.b`]: "b1\n" });
-    // Git looks again into files that are as new as the index.
+    // Makes the file older than the index, as git would read it again otherwise.
     utimesSync(join(root, folder, "x.b"), 0, 0);
     for (const [name, program] of Object.entries({ a: `${root}/${folder}/venv/strip`, b: "venv/strip" })) {
       git(folder, "config", `filter.${name}.clean`, `sh ${program}`);
@@ -123,7 +123,7 @@ test("a machine does without the programs by which git has to filter files here"
   }
 });
 
-test("a machine gets the file in whose place a program has put a pipe", async () => {
+test("a machine gets a committed file that a program has replaced by a pipe", async () => {
   const { createRepo, root, write } = createTestProject();
   createRepo("shop", { "a.txt": "1\n", "settings.env": "A=1\n" });
   write({ "shop/a.txt": "2\n" });
@@ -134,10 +134,10 @@ test("a machine gets the file in whose place a program has put a pipe", async ()
 });
 
 test.each([
-  ["one that was unticked in the review", { leftOut: ["shop/.env"] }, false],
-  ["one that was unticked among the new files", { excludedPaths: [".env"] }, false],
-  ["none of those", { leftOut: ["shop/lib/.env"], excludedPaths: ["dist/"] }, true],
-])("stashes travel unless one has a file that is left out: %s", async (_place, choices, travels) => {
+  ["with a file unticked in the review", { leftOut: ["shop/.env"] }, false],
+  ["with an unticked new file", { excludedPaths: [".env"] }, false],
+  ["without such a file", { leftOut: ["shop/lib/.env"], excludedPaths: ["dist/"] }, true],
+])("stashes travel only if none holds a file that is left out: %s", async (_place, choices, travels) => {
   const { createRepo, git, root, write } = createTestProject();
   createRepo("shop", { ".gitignore": ".env\n", "a.txt": "1\n" });
   write({ "shop/a.txt": "2\n" });
@@ -292,7 +292,7 @@ function keepLargeFiles({ createRepo, git, root, write }: TestProject) {
     ),
   );
   add();
-  // Came before its attribute, and is in the history itself.
+  // Commits early.bin as if it had no LFS attribute yet: the history has its content instead of a pointer.
   const stored = git("shop", "hash-object", "-w", "--no-filters", "kept.bin").trim();
   git("shop", "update-index", "--add", "--cacheinfo", `100644,${stored},early.bin`);
   write({ "shop/early.bin": "1\0" });
@@ -315,7 +315,7 @@ function filterFiles({ createRepo, git, write }: TestProject) {
   write({ "shop/both.txt": "changed\n" });
 }
 
-/** A linked worktree in the place of one, and one that has another name than when it was cloned. */
+/** One submodule is replaced by a linked worktree, and another renamed after it was cloned. */
 function moveGitDirs({ createRepo, git, root, write }: TestProject): void {
   createRepo("shop");
   createRepo("lib", { "src/a.txt": "1\n" });
@@ -329,7 +329,7 @@ function moveGitDirs({ createRepo, git, root, write }: TestProject): void {
   write({ "shop/linked/new.txt": "2\n" });
 }
 
-/** One as git clones it, one that was there before it was added, and one that the repository has no name for. */
+/** Adds submodules as git clones them, one that was cloned before it was added, and one that `.gitmodules` lacks. */
 function changeSubmodules({ createRepo, git, root, write }: TestProject) {
   createRepo("lib", {
     "changed.c": "1\n",

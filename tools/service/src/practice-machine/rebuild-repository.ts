@@ -11,7 +11,7 @@ export async function rebuildRepository({
   repoRoot,
 }: {
   bundleRoot: string;
-  /** As the bundle's manifest has it. */
+  /** The repository's entry in the bundle's manifest. */
   repo: Pick<InnerBundleProjectRepo, "defaultBranch" | "lfsWorktreeManifestPath" | "payloadPath" | "repoHead">;
   /** An empty folder, or one that isn't there. */
   repoRoot: string;
@@ -28,9 +28,9 @@ export async function rebuildRepository({
   await git("init", "--quiet", "--template=", `--object-format=${objectFormat}`);
   if (repoHead.branch) await git("symbolic-ref", "HEAD", `refs/heads/${repoHead.branch}`);
   if (repoHead.commit) {
-    // Else git would miss what lies beyond it.
+    // Tells git where a shallow history ends. Otherwise, git would expect the earlier commits, too.
     await copy("git-metadata/shallow", ".git/shallow");
-    // Jujutsu names no branch by itself.
+    // HEAD's commit may be on no branch, as with Jujutsu, which creates none by itself.
     await git("fetch", "--quiet", "--update-head-ok", payload("committed.git.bundle"), "+refs/*:refs/*", "HEAD");
     if (defaultBranch) {
       await git("symbolic-ref", "refs/remotes/origin/HEAD", `refs/remotes/origin/${defaultBranch}`);
@@ -38,7 +38,7 @@ export async function rebuildRepository({
     if (!repoHead.branch) await git("update-ref", "--no-deref", "HEAD", repoHead.commit);
   }
   await copy("git-metadata", ".git");
-  // The patches may change what a sparse checkout leaves out.
+  // Without sparse checkout for now: the patches may change files that it leaves out.
   const settings = ["-c", "core.logAllRefUpdates=false", "-c", "core.sparseCheckout=false"];
   if (repoHead.commit) await git(...settings, "reset", "--quiet", "--hard", repoHead.commit);
 
@@ -53,15 +53,15 @@ export async function rebuildRepository({
   await makeRoom(payload("dirty/untracked-files"), repoRoot);
   await copy("dirty/untracked-files", ".");
   if (lfsWorktreeManifestPath) {
-    // The history and the patches only point to them.
+    // Large files: the history and the patches have only pointers to them.
     await copy("lfs-worktree/files", ".");
-    // Git would take them for changed by their sizes alone.
+    // Drops the sizes in the index, which are the pointers': because of them, git would consider the files changed.
     for (const root of [repoRoot, ...submoduleRoots])
       await runGit(root, ["read-tree", await runGit(root, ["write-tree"])]);
   }
   const isSparse = await git("config", "--type=bool", "--default=false", "--get", "core.sparseCheckout");
   if (isSparse !== "true") return;
-  // Else git takes all files for changed, and leaves them.
+  // Without this, git would consider all files changed, and keep even those that the sparse checkout leaves out.
   await git("update-index", "-q", "--refresh");
   await git("sparse-checkout", "reapply");
 }
@@ -72,15 +72,15 @@ const ENVIRONMENT = {
   ...process.env,
   // Nothing is downloaded: the bundle has the files.
   GIT_LFS_SKIP_SMUDGE: "1",
-  // The settings that come with the bundle know no tables of references.
+  // The settings that come with the bundle are for references in files, not in a reftable.
   GIT_DEFAULT_REF_FORMAT: "files",
-  // By people's settings, git would give submodules another commit than the person had there.
+  // Off, whatever the person has set: git would check out other commits in submodules than they had there.
   GIT_CONFIG_COUNT: "1",
   GIT_CONFIG_KEY_0: "submodule.recurse",
   GIT_CONFIG_VALUE_0: "false",
 };
 
-/** In a submodule, a changed file may lie where the commit has a folder, or the other way round. */
+/** Removes what is in the way: in a submodule, a changed file may lie where the commit has a folder, or vice versa. */
 async function makeRoom(changedRoot: string, repoRoot: string): Promise<void> {
   if (!(await exists(changedRoot))) return;
   for (const entry of await readdir(changedRoot, { recursive: true, withFileTypes: true })) {
@@ -91,7 +91,7 @@ async function makeRoom(changedRoot: string, repoRoot: string): Promise<void> {
   }
 }
 
-/** Their git directories came with that of the repository, tied to the folders of the other computer. Gives their folders. */
+/** Points the submodules' git directories to their new places, checks the submodules out and returns their folders. */
 async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<string[]> {
   const roots: string[] = [];
   const query = ["config", "--file", ".gitmodules", "-z", "--get-regexp", "^submodule\\..*\\.path$"];
@@ -101,7 +101,7 @@ async function checkOutSubmodules(repoRoot: string, gitDir: string): Promise<str
     const [key = "", path = ""] = setting.split("\n");
     const subGitDir = join(gitDir, "modules", key.slice("submodule.".length, -".path".length));
     const subRoot = join(repoRoot, path);
-    // Git makes their folders, unless the person has deleted them.
+    // Git has created the folder already, unless the person had deleted it.
     if (!(await exists(subGitDir)) || !(await exists(subRoot))) continue;
     await writeFile(join(subRoot, ".git"), `gitdir: ${relative(subRoot, subGitDir)}\n`);
     await runGit(repoRoot, [

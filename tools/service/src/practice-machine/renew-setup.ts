@@ -1,6 +1,6 @@
 import type { Machine, Model, Thread } from "../model/model.ts";
 
-/** Has a machine's first thread begin with how its project is doing. What was said since stays below. */
+/** Updates the report on the project that begins a machine's first thread. What was written since stays below it. */
 export function renewSetup(
   { threads }: Pick<Model, "threads">,
   { instanceId }: Machine,
@@ -10,7 +10,7 @@ export function renewSetup(
   if (!thread) return;
   const firstRequest = thread.entries.findIndex(({ kind }) => kind === "request");
   if (firstRequest < 0) return void Object.assign(thread, setup);
-  // No later than the request.
+  // The old time, so that the new entries aren't later than the request below them.
   const { at } = thread.entries[0]!;
   thread.entries.splice(0, firstRequest, ...setup.entries.map((entry) => ({ ...entry, at })));
   const isNews = setup.updatedAt > thread.updatedAt && thread.status !== "working";

@@ -24,7 +24,7 @@ test("a machine restores what it can of the databases, and keeps the dumps of th
   const dumps: Record<string, string> = {
     "shop.dump": shop,
     "again.dump": shop,
-    // As other computers make them. The lengths have to stay.
+    // Three dumps as if from other computers. Replaced text has to keep its length.
     "extension.dump": (await dump("maps", `create extension citext; create table t (n citext); ${items}`)).replaceAll(
       "citext",
       "vector",

@@ -19,7 +19,7 @@ export interface RestoredDatabase {
 
 /** A dump that couldn't be restored, or not all of it. */
 export interface KeptDump {
-  /** In the home folder. */
+  /** The name of the dump's file in the home folder. */
   name: string;
   reason: string;
 }
@@ -27,8 +27,8 @@ export interface KeptDump {
 type Server = Pick<PostgresServer, "env" | "query">;
 
 /**
- * Restores what it can of the dumps that a bundle's folder "database" names, each under its database's own name, and keeps the
- * others in the home folder.
+ * Restores the dumps in a bundle's folder "database", each under its database's own name. Copies a dump to the home
+ * folder if it can't be restored, or not all of it.
  */
 export async function restoreDatabases({
   databaseDir,
@@ -37,7 +37,7 @@ export async function restoreDatabases({
 }: {
   databaseDir: string;
   homeDir: string;
-  /** Its only database is the one that every server has from the start. */
+  /** Starts a server that has only the standard databases. */
   startServer(): Promise<Server>;
 }): Promise<{ databases: RestoredDatabase[]; keptDumps: KeptDump[] }> {
   const bundle = readBundleFiles(databaseDir);
@@ -71,9 +71,9 @@ async function readDatabaseName(dump: string): Promise<string> {
   return /^; +dbname: (.*)$/m.exec(contents)![1]!;
 }
 
-/** Makes the database in any case, and gives what went wrong with its content. */
+/** Creates the database in any case, and returns what went wrong with its content. */
 async function restoreDump(dump: string, name: string, { env, query }: Server): Promise<Error | null> {
-  // The users who own things here don't exist there.
+  // The dump's owners don't exist on this server.
   const restore = (...options: string[]) =>
     run("pg_restore", ["--no-owner", "--no-privileges", ...options, dump], env).then(
       () => null,
@@ -88,21 +88,21 @@ async function restoreDump(dump: string, name: string, { env, query }: Server): 
       () => false,
     ));
   if (isThere) return failure;
-  // Such as one with a locale that this computer lacks.
+  // `--create` fails, for example, with a locale that this computer lacks.
   await run("createdb", ["--template=template0", "--", name], env);
-  // A name alone could pass for a whole address.
+  // pg_restore could mistake a bare name for a connection string.
   return restore(`--dbname=dbname='${name.replace(/['\\]/g, "\\$&")}'`);
 }
 
 function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}) {
   return promisify(execFile)(findPostgresProgram(program), args, {
     env: { ...process.env, ...env, LC_ALL: "C" },
-    // Whatever lacks its extension is an error of its own.
+    // No limit: each object whose extension is missing causes an error message.
     maxBuffer: Number.POSITIVE_INFINITY,
   });
 }
 
-/** What a program says first, without its name and what it was about to do. */
+/** The first error that a program reports, without the program's name and what it was about to do. */
 function readReason(error: unknown): string {
   const text = (error as { stderr?: string }).stderr || errorMessage(error);
   return /error: +(?:.*ERROR: +)?(.+)/.exec(text)?.[1] ?? text.split("\n")[0]!;

@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
 
-/** A command that was started to run on and on. */
+/** A command that was started, and usually runs until the machine stops. */
 export interface RunningCommand {
   command: string;
   /** The end of what it has written. */
   output: string;
-  /** Null while it runs. */
+  /** Null while the command runs. */
   exitCode: number | null;
-  /** When it has started, or ended. */
+  /** The time at which the command has started, or ended. */
   changedAt: number;
 }
 
@@ -27,7 +27,7 @@ export function runCommands(
     }
     const end = (exitCode: number | null) => Object.assign(running, { exitCode: exitCode ?? 1, changedAt: Date.now() });
     child.on("exit", end);
-    // Somebody has moved the project.
+    // The folder is missing, for example after somebody has moved the project.
     child.on("error", ({ message }) => {
       running.output = `It can't start in ${place.cwd}: ${message}`;
       end(null);

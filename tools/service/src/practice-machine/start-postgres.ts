@@ -10,19 +10,21 @@ import { findPostgresProgram } from "../../../find-postgres-program.ts";
 
 const run = promisify(execFile);
 
-/** Below the ports that the system hands out to connections. */
+/** Below the ephemeral ports, which the system also gives to outgoing connections. */
 const [FIRST_PORT, PORT_COUNT] = [20_000, 12_000];
-/** The system's user for programs without any rights. */
+/** The system's user for programs without any permissions. */
 export const NOBODY = 65_534;
 
 export interface PostgresServer extends AsyncDisposable {
-  /** Lets PostgreSQL's programs reach it as its owner. */
+  /** Variables with which PostgreSQL's programs connect to the server as its owner. */
   env: Record<"PGHOST" | "PGPORT" | "PGUSER" | "PGPASSWORD", string>;
-  /** Runs SQL and gives the rows, a line for each. */
+  /** Runs SQL and returns the rows, a line for each. */
   query(database: string, sql: string): Promise<string>;
 }
 
-/** A PostgreSQL server of its own, on a free port. It is empty and its files go when it ends, unless they have a place. */
+/**
+ * Starts a PostgreSQL server on a free port. Without a `place`, it is empty, and its files are removed when it ends.
+ */
 export async function startPostgres({
   host = "127.0.0.1",
   place,
@@ -32,7 +34,7 @@ export async function startPostgres({
 } = {}): Promise<PostgresServer> {
   const folder = place ?? (await mkdtemp(join(tmpdir(), "postgres-")));
   await mkdir(folder, { recursive: true });
-  // It refuses to run as root.
+  // PostgreSQL refuses to run as root.
   const owner = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
   const options = { cwd: folder, ...owner };
   const passwordFile = join(folder, "password");
@@ -50,7 +52,7 @@ export async function startPostgres({
   ];
   if (!existsSync(data))
     await run(findPostgresProgram("initdb"), ["--no-sync", `--pgdata=${data}`, ...settings], options);
-  // One that was killed has left it, and another program may have its number by now.
+  // A killed server leaves this file behind, and its process id may be another program's by now.
   await rm(join(data, "postmaster.pid"), { force: true });
 
   const { port, server } = await listen();
@@ -60,14 +62,14 @@ export async function startPostgres({
     async query(database, sql) {
       const args = ["--no-psqlrc", "--tuples-only", "--no-align", "--set=ON_ERROR_STOP=1", "--command", sql];
       const { stdout } = await run(findPostgresProgram("psql"), args, {
-        // As an argument, the name could pass for a whole address.
+        // Not as an argument: psql could mistake the name for a connection string.
         env: { ...process.env, ...env, PGDATABASE: database },
       });
       return stdout.trim();
     },
     async [Symbol.asyncDispose]() {
       const ended = server.exitCode === null && server.signalCode === null && once(server, "exit");
-      // At once, whoever is connected.
+      // Ends at once, even with open connections.
       server.kill("SIGQUIT");
       await ended;
       if (!place) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -75,7 +77,7 @@ export async function startPostgres({
   };
 
   async function listen() {
-    // Who has connected to it knows where it was.
+    // The port stays the same for programs that know it from before.
     let port = existsSync(portFile) ? Number(await readFile(portFile, "utf8")) : findPort();
     for (; ; port = findPort()) {
       const args = ["-D", data, "-p", String(port), "-k", "", "-c", `listen_addresses=${host}`, "-c", "fsync=off"];

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 
-test("a machine goes with a service that is killed", async ({ signal }) => {
+test("a machine ends when its service is killed", async ({ signal }) => {
   const script = `
     import { startPracticeMachine } from "${import.meta.resolve("./start-practice-machine.ts")}";
     const onReport = () => console.log(machine.homeDir);

@@ -13,7 +13,7 @@ import type { BundleDelivery } from "./open-bundle.ts";
 
 /** What a machine tells its service. */
 export type MachineReport =
-  /** It waits for the bundle, with its key wrapped for this one. */
+  /** The machine waits for the bundle, whose key has to be encrypted with this public key. */
   | { kind: "key"; publicKeyBase64: string }
   | { kind: "phase"; phase: DesktopInitPhase }
   | {
@@ -23,13 +23,13 @@ export type MachineReport =
       ports: MachinePort[];
       threads: MachineThread[];
     }
-  /** They have changed since. */
+  /** The machine's ports have changed. */
   | { kind: "ports"; ports: MachinePort[] }
-  /** So has what its programs write, or whether they run. */
+  /** The output of the project's programs has changed, or whether they run. */
   | { kind: "setup"; thread: MachineThread }
   | { kind: "failed"; message: string };
 
-/** For its programs, once its project has come. */
+/** Has a machine start or stop its programs, once its project has come. */
 export type MachineOrder = "start" | "stop";
 
 export interface PracticeMachine {
@@ -38,17 +38,20 @@ export interface PracticeMachine {
   deliver(bundle: Pick<BundleDelivery, "content" | "keyEnvelope" | "manifest">): void;
   /** Ends all that runs on it, and removes its folder. */
   end(): Promise<void>;
-  /** Ends all that runs on it. Whoever starts one in the same place finds the project as it was. */
+  /**
+   * Ends all that runs on it. A machine that is started later in the same place finds the project as it was. If the
+   * project hasn't run yet, also removes the folder.
+   */
   rest(): Promise<void>;
 }
 
-/** In a machine's folder, once its project runs: what it takes to start it again. */
+/** The file that holds what it takes to start a machine again. It is in the machine's folder once the project runs. */
 export const PROJECT_FILE = "project.json";
 
 const ENTRY = join(import.meta.dirname, "machine-process.ts");
 const PATIENCE_MS = 5_000;
 
-/** A machine that takes a project's bundle over: a process with a folder of its own, whose programs use one address. */
+/** Starts a machine for a project's bundle: a process with its own folder, and with `address` as its localhost. */
 export function startPracticeMachine({
   address,
   alias,
@@ -58,7 +61,7 @@ export function startPracticeMachine({
   address: string;
   alias: string;
   onReport(report: MachineReport): void;
-  /** Its folder, if it is to outlive this service. */
+  /** The machine's folder, if it is to outlive this service. */
   place?: string;
 }): PracticeMachine {
   const folder = place ?? mkdtempSync(join(tmpdir(), "machine-"));
@@ -66,7 +69,7 @@ export function startPracticeMachine({
   const homeDir = join(folder, "home");
   const child = fork(ENTRY, [address, alias, place ? "stays" : "goes"], {
     cwd: folder,
-    // A terminal's Ctrl+C is for the service, which ends it in its order.
+    // Keeps a terminal's Ctrl+C from the machine: the service gets it, and ends the machine in its turn.
     detached: true,
     env: { ...buildMachineEnvironment({ address, homeDir }), TMPDIR: join(folder, "tmp") },
     execArgv: [],
@@ -81,7 +84,7 @@ export function startPracticeMachine({
   child.once("exit", () => exited.resolve());
   child.on("error", (error) => {
     log += error.message;
-    // It never began.
+    // The process never started, so there is no "exit" event.
     if (!child.pid) exited.resolve();
   });
   const ended = exited.promise.then(() => {
@@ -96,7 +99,7 @@ export function startPracticeMachine({
     },
     deliver({ content, ...opening }) {
       child.send(opening);
-      // Whatever is wrong with the content, the machine says so.
+      // Ignores failures: the machine reports what is wrong with the content.
       pipeline(content, child.stdin!).catch(() => {});
     },
     async end() {

@@ -3,7 +3,7 @@ import type { SetupServices } from "@orvane/init-prep/plan/setup-plan";
 import type { MachinePort } from "../model/model.ts";
 import { hasEnded, type RunningCommand, runCommands } from "./run-commands.ts";
 
-/** Output and ports arrive later all the same. */
+/** After this time, the machine counts as ready even if the app doesn't listen yet. Later ports are still reported. */
 const LONGEST_START_MS = 10_000;
 const LOOK_MS = 500;
 
@@ -12,11 +12,11 @@ export interface ProjectRun {
   startedAt: number;
   apps: RunningCommand[];
   services: RunningCommand[];
-  /** Why its databases don't run, if they should. */
+  /** Why the project's databases couldn't be started; missing if nothing failed. */
   databaseFailure?: string;
 }
 
-/** Starts what the plan names. */
+/** Starts the apps and services that the plan names. */
 export function startProject(
   { appEntrypoints, backgroundServices }: SetupServices,
   place: { cwd: string; env: NodeJS.ProcessEnv },
@@ -32,7 +32,7 @@ export async function waitForApp({
   otherPorts,
 }: Pick<ProjectRun, "apps"> & {
   findPorts(): Promise<MachinePort[]>;
-  /** Of the programs beside it. */
+  /** Ports of databases and background services. They don't show that the app listens. */
   otherPorts: readonly (number | null)[];
 }): Promise<void> {
   for (let leftMs = LONGEST_START_MS; leftMs > 0; leftMs -= LOOK_MS) {

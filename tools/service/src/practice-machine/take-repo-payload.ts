@@ -5,7 +5,7 @@ import type { DirtyPayloadManifest } from "@orvane/init-prep/bundle/write-dirty-
 import type { InnerBundleManifest } from "@orvane/init-prep/staging/inner-bundle-manifest";
 import type { BundleFiles } from "./bundle-files.ts";
 
-/** Finds all that the manifests say of a repository: what is missing would just not be there after it was rebuilt. */
+/** Checks that a repository's files are as the manifests say: without this, nobody would notice a missing one. */
 export function takeRepoPayload(
   bundle: BundleFiles,
   { includeDirtyChanges, includeUntrackedArchives }: InnerBundleManifest,

@@ -20,7 +20,7 @@ test.each(listSeeds(process.env.SEEDS ?? "1-12"))("what the pages show is what t
   const { homeDir, projectRoot, workRoot } = project;
   const shown = await sendProject(project);
   const sent = { files: readFiles(projectRoot), folders: readWorkingFolders(projectRoot), shown };
-  // The machine has nothing else of this computer.
+  // A machine has only the bundle, and not the original files.
   rmSync(workRoot, { recursive: true });
   const rebuilt = join(homeDir, "machine/app");
   await rebuildProject({
@@ -32,13 +32,13 @@ test.each(listSeeds(process.env.SEEDS ?? "1-12"))("what the pages show is what t
   expect(findFaults(sent, rebuilt)).toEqual([]);
 });
 
-/** "13-300" or "7". */
+/** Reads a range such as "13-300", or a single seed. */
 function listSeeds(range: string): number[] {
   const [first = 0, last = first] = range.split("-").map(Number);
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
-/** Compares each file, and looks for what stays here in the whole bundle and in all that git has on the machine. */
+/** Compares each file. Also searches the bundle and the machine's git objects for contents that have to stay here. */
 function findFaults(sent: SentProject, rebuilt: string): string[] {
   const { files, folders, shown } = sent;
   const arrived = readFiles(rebuilt);
@@ -70,7 +70,7 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
     expectWords("history", committed);
     expectWords("commit that the project asks for", recorded.committed);
     const asked = [
-      // There are no patches for submodules.
+      // Without what a submodule has staged: there are no patches for submodules.
       ...(shown.takesChanges && !outer?.isSubmodule ? recorded.staged : []),
       ...(outer && !doStashesStay(outer, shown) ? recorded.stashed : []),
     ];
@@ -97,7 +97,7 @@ function findFaults(sent: SentProject, rebuilt: string): string[] {
   return [...faults, ...leaked.map((content) => `Travelled unseen: ${content}`)];
 }
 
-/** Each content of a random project has one of its own. */
+/** Finds the unique words in a content. Each file of a random project has one. */
 function findWords(content: string): string[] {
   return content.match(/tok\d+x/g) ?? [];
 }

@@ -3,7 +3,7 @@ import type { PasskeyPrompt, SitePasskey } from "../model/model.ts";
 import type { Store } from "../model/store.ts";
 import { checkPasskey } from "./practice-site.ts";
 
-/** What the site says when it gets no passkey, by the reason. */
+/** The site's messages when it gets no passkey, by the reason. */
 export const PASSKEY_FAILURES: Record<string, string> = {
   cancelled: "No passkey was used.",
   failed: "That passkey could not be used.",
@@ -12,7 +12,7 @@ export const PASSKEY_FAILURES: Record<string, string> = {
   unsupported: "Your computer has no passkeys for sites.",
 };
 
-/** Gives the site what it has asked its browser for. Only the first answer counts. */
+/** Answers a site's passkey request. Only the first answer counts. */
 export async function answerSite(
   { change, model }: Store,
   prompt: PasskeyPrompt,

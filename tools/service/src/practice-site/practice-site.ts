@@ -5,7 +5,7 @@ export const PRACTICE_SITE = { name: "Tide Club", host: "tide-club.example", ori
 
 export const PROMPT_LIFETIME_MS = 60_000;
 
-/** What the site's page would pass to its browser. The library is loaded late: most runs never need it. */
+/** The options that the site's page would pass to its browser. The library is loaded late: most runs never need it. */
 export async function describePasskeyOptions(
   operation: PasskeyPrompt["operation"],
   { email, id, name }: Account,
@@ -23,7 +23,7 @@ export async function describePasskeyOptions(
   });
 }
 
-/** Checks what the browser has brought, as a site must. Throws what is wrong with it. */
+/** Checks the browser's answer, as a site must. Throws if it is invalid. */
 export async function checkPasskey(
   { operation, optionsJson }: PasskeyPrompt,
   credentialJson: string,

@@ -13,7 +13,7 @@ const LOGIN_SCOPE =
 const LOGIN_LIFETIME_S = 8 * 3600;
 const REFRESH_LIFETIME_S = 30 * 24 * 3600;
 
-/** Signs people in to Claude: for one token that lasts a year, or with their full account. */
+/** Signs people in to Claude: with a one-year token, or with a full login that can be refreshed. */
 export function createAnthropic({ store }: { store: Store }): Providers {
   const authorizations = createAuthorizationCodes(() => store.model.accounts, {
     provider: "Claude",
@@ -34,7 +34,7 @@ export function createAnthropic({ store }: { store: Store }): Providers {
   async function answerTokenRequest({ request, response }: Visit): Promise<void> {
     const fields = readRecord(await json(request));
     const grant = authorizations.redeem(fields);
-    // Only the token that lasts a year may be given a lifetime.
+    // The request has to set a lifetime for a one-year token, and none for a full login.
     const isLogin = grant?.scope === LOGIN_SCOPE;
     const isSound = grant && typeof fields.state === "string" && (fields.expires_in === undefined) === isLogin;
     const body = isSound

@@ -3,10 +3,10 @@ import { request } from "node:https";
 import { text } from "node:stream/consumers";
 import { type JsonRecord, readRecord } from "@orvane/forgebay-core/read-value";
 
-/** Posts an object as JSON, or a form. */
+/** Posts `URLSearchParams` as a form, and any other object as JSON. */
 export type AskProvider = (url: string, body: object) => Promise<{ status: number; body: JsonRecord }>;
 
-/** Lets the service itself ask the providers, under the names that the real one uses. */
+/** Lets the service itself send requests to the providers, by the host names that the real service uses. */
 export async function createAskProvider({
   port,
   storeFile,

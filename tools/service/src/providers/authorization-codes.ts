@@ -7,9 +7,9 @@ type Check = (value: string, query: URLSearchParams) => boolean;
 
 export interface AuthorizationRules {
   provider: string;
-  /** What the provider expects of its page's address, beside what is the same everywhere. */
+  /** Checks of the page's query parameters, in addition to those that all providers share. */
   params: Record<"client_id" | "redirect_uri", Check> & Record<string, Check>;
-  /** What else it tells whoever the browser goes back to. */
+  /** Further parameters that the provider adds to the redirect back to the client. */
   extras?: Record<string, string>;
 }
 
@@ -23,7 +23,7 @@ interface Grant {
 
 type TokenRequest = Partial<Record<"client_id" | "code" | "code_verifier" | "redirect_uri", unknown>>;
 
-/** Authorization codes, each for one use by whoever has the verifier. */
+/** Authorization codes. Each works once, and only with its code verifier. */
 export function createAuthorizationCodes(accounts: () => Account[], rules: AuthorizationRules) {
   const grants = new Map<string, Grant>();
   return { grant, redeem, showPage };
@@ -34,7 +34,7 @@ export function createAuthorizationCodes(accounts: () => Account[], rules: Autho
     return code;
   }
 
-  /** Null for a request that the real provider would refuse. */
+  /** Returns what was granted with a code, or null for a request that the real provider would refuse. */
   function redeem({ client_id, code, code_verifier, redirect_uri }: TokenRequest): Grant | null {
     const given = grants.get(String(code));
     grants.delete(String(code));
@@ -43,7 +43,7 @@ export function createAuthorizationCodes(accounts: () => Account[], rules: Autho
     return isTheirs && client_id === given.clientId ? given : null;
   }
 
-  /** The page on which a person chooses an account, and the way back from it. */
+  /** Shows the page on which a person chooses an account, then redirects back to the client. */
   function showPage({ base, response, url }: Visit): void {
     const { searchParams: query } = url;
     const mistake = findMistake(query);

@@ -7,10 +7,10 @@ import { AWS_REGIONS } from "../page/connections/aws-regions.ts";
 import { createAuthorizationCodes } from "./authorization-codes.ts";
 import { notFound, type Providers, sendJson, type Visit } from "./create-providers.ts";
 
-/** The backend registered itself with this id once. */
+/** The id with which the backend is registered at AWS. */
 export const AWS_CLIENT_ID = "practice-aws-client";
 
-/** Signs people in to AWS IAM Identity Center, in each region at a place of its own. */
+/** Signs people in to AWS IAM Identity Center, which has a host of its own for each region. */
 export function createAws({ store }: { store: Store }): Providers {
   return Object.fromEntries(
     AWS_REGIONS.map((region) => [new URL(resolveAwsIdentityCenterOrigin(region)).host, serve()]),

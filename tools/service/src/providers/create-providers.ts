@@ -11,13 +11,13 @@ export interface Visit {
   base: string;
 }
 
-/** By host name. */
+/** The providers' request handlers, by host name. */
 export type Providers = Record<string, (visit: Visit) => void | Promise<void>>;
 
 export interface ProviderServers {
-  /** All providers, each under its own name. */
+  /** All providers, each under its own host name. */
   secure: PeerServer;
-  /** The same for browsers that don't find those names on this computer: there the path begins with the name. */
+  /** The same for browsers that can't reach this computer by those names: here, the path begins with the name. */
   plain: PeerServer;
 }
 
@@ -48,7 +48,7 @@ export async function createProviders(
   }
 }
 
-/** Where this browser finds an address; one without the providers' names stays on the server that it is at. */
+/** The `location` of a redirect. Browsers on the plain server, which has a `base`, reach other providers by path. */
 export function findProvider(base: string, { host, href, pathname, protocol, search }: URL): string {
   return base && protocol === "https:" ? `/${host}${pathname}${search}` : href;
 }

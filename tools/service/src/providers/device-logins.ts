@@ -6,15 +6,15 @@ import { listAccounts, sendSignInPage } from "./sign-in-page.ts";
 interface DeviceLogin {
   deviceId: string;
   userCode: string;
-  /** Undefined until the person has decided. */
+  /** The account that the person has chosen. Undefined until they decide, null if they refuse. */
   account?: Account | null;
 }
 
 const PROVIDER = "ChatGPT";
-/** Without those that are easily mistaken for one another. */
+/** Without letters and digits that look alike. */
 const CODE_LETTERS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 
-/** Sign-ins of programs without a browser: a person enters their code on a page. */
+/** Sign-ins of programs without a browser: a person enters the program's code on a page. */
 export function createDeviceLogins(accounts: () => Account[]) {
   const logins: DeviceLogin[] = [];
   return {
@@ -23,7 +23,7 @@ export function createDeviceLogins(accounts: () => Account[]) {
       logins.push(login);
       return login;
     },
-    /** Undefined while the person hasn't decided, null when they refused. */
+    /** Returns the account that the person has chosen. Undefined until they decide, null if they refuse. */
     readAccount: (deviceId: unknown) => logins.find((login) => login.deviceId === deviceId)?.account,
     showPage,
   };

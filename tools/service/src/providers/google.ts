@@ -7,7 +7,7 @@ import { findProvider, notFound, type Providers, sendJson, type Visit } from "./
 
 export const GOOGLE_CLIENT_ID = "practice.apps.googleusercontent.com";
 export const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
-/** Of the service itself: Google knows no other address to send people back to. */
+/** The service's own redirect URI, the only one that Google accepts. */
 export const GOOGLE_CALLBACK_URL = "https://connect.orvane.example/google-cloud/oauth/callback";
 
 /** Signs people in to Google Cloud, and brings them back to the computer where they began. */

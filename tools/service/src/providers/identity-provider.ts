@@ -8,8 +8,8 @@ export const IDENTITY_PROVIDER_HOST = "accounts.identity.example";
 const PROVIDER = "Example Accounts";
 
 /**
- * The outside page on which people sign in to Orvane: they pick an account or cancel, and the browser returns to whoever
- * started the sign-in.
+ * The outside page on which people sign in to Orvane: they pick an account or cancel, and the browser returns to the
+ * program or page that started the sign-in.
  */
 export function createIdentityProvider({ store, signIns }: { store: Store; signIns: SignIns }) {
   return function answer({ base, response, url }: Visit): void {

@@ -6,20 +6,20 @@ import type { Store } from "../model/store.ts";
 import { createAuthorizationCodes } from "./authorization-codes.ts";
 import { notFound, type Providers, sendJson, type Visit } from "./create-providers.ts";
 
-/** How an MCP server's authorization server gets to know agents. */
+/** How agents get a client id at an MCP server's authorization server. */
 type Clients =
-  /** They register. */
+  /** The agents register themselves. */
   | "registered"
-  /** Their makers describe them at an address, which is their id. */
+  /** The id is an address at which the agent's maker describes the agent. */
   | "described"
-  /** Its operator enters them by hand. */
+  /** The server's operator enters the agents by hand. */
   | "entered";
 
 interface McpServer {
   url: string;
   issuer: string;
   clients: Clients;
-  /** What agents must ask for. Such a server tells it, and where it describes itself, only to who comes without a token. */
+  /** The scope that agents must request. The server gives it and its metadata's URL only in `WWW-Authenticate`. */
   scope?: string;
 }
 
@@ -30,7 +30,7 @@ export const MCP_SERVERS = {
     clients: "registered",
     scope: "tickets:write",
   },
-  // Its own authorization server, as agents guess when a server names none.
+  // Is its own authorization server: agents assume this if a server names none.
   charts: { url: "https://charts.example/mcp", issuer: "https://charts.example", clients: "described" },
   payroll: { url: "https://payroll.example/mcp", issuer: "https://login.payroll.example", clients: "entered" },
 } satisfies Record<string, McpServer>;
@@ -50,7 +50,7 @@ function createMcpServer(store: Store, { clients, issuer, scope, url }: McpServe
   const { origin, pathname } = new URL(url);
   const description = `${origin}/${scope ? "description" : `.well-known/oauth-protected-resource${pathname}`}`;
   const tokens = new Set<string>();
-  /** The one address to which each client's people return. */
+  /** Each registered client's redirect URI, by client id. */
   const registered = new Map<string, string>();
   const authorizations = createAuthorizationCodes(() => store.model.accounts, {
     provider: new URL(url).hostname.replace(/^mcp\./, ""),

@@ -16,7 +16,7 @@ const REDIRECT_URI = /^http:\/\/(127\.0\.0\.1|localhost):(1455|1457)\/auth\/call
 const SCOPE = "openid profile email offline_access api.connectors.read api.connectors.invoke";
 const TOKEN_LIFETIME_S = 10 * 24 * 3600;
 
-/** Signs people in to ChatGPT, in a browser or with a code for the Codex CLI, and gives their CLI the practice model. */
+/** Signs people in to ChatGPT, in a browser or with a code for the Codex CLI. Their CLI gets the practice model. */
 export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "converse">; store: Store }): Providers {
   const accounts = () => store.model.accounts;
   const authorizations = createAuthorizationCodes(accounts, {
@@ -28,7 +28,7 @@ export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "conver
     },
   });
   const devices = createDeviceLogins(accounts);
-  /** By refresh token. */
+  /** The accounts that are signed in, by refresh token. */
   const sessions = new Map<string, Account>();
 
   const pages: Record<string, (visit: Visit) => void> = {
@@ -72,7 +72,7 @@ export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "conver
 
   function letDeviceIn(deviceId: unknown): Answer {
     const account = devices.readAccount(deviceId);
-    // The CLI takes this for "not yet".
+    // The CLI treats this as "not yet".
     if (account === undefined) return [403, {}];
     if (account === null) return [400, { error: "access_denied" }];
     const verifier = randomBytes(32).toString("base64url");
@@ -96,7 +96,7 @@ export function createOpenAi({ relay, store }: { relay: Pick<CodexRelay, "conver
   }
 }
 
-/** Nobody here checks signatures. */
+/** Creates a token without a valid signature, which nobody here checks. */
 function createToken({ id, email, name }: Account): string {
   const claims = {
     email,

@@ -3,7 +3,6 @@ import type { Account } from "../model/model.ts";
 
 export interface SignInPage {
   heading: string;
-  /** Who asks. */
   provider: string;
   /** HTML. */
   content: string;

@@ -15,7 +15,7 @@ import { createUploadDigests, digestFile } from "./upload-digests.ts";
 
 export type StorageFault =
   | PeerFault
-  /** Keeps something else than was sent. */
+  /** Stores other bytes than were sent. */
   | { kind: "damage" };
 
 export interface UploadedPart {
@@ -38,27 +38,27 @@ export interface ObjectStorage extends Omit<PeerServer, "fail"> {
   /** An address for each part. */
   sign(upload: Upload, expiresAt: string): SignedPart[];
   listParts(upload: Upload): UploadedPart[];
-  /** Makes one object of the parts, also when it has done so before. */
+  /** Joins the parts to one object. Works again on a complete upload. */
   complete(upload: Upload, parts: unknown): Promise<"complete" | "damaged" | "incomplete">;
   remove(upload: Upload): void;
   /** The content of a complete object. */
   read(objectKey: string): AsyncIterable<Buffer> | null;
-  /** Makes every address given out so far worthless, as time would. */
+  /** Makes every address given out so far expire. */
   expireAddresses(): void;
 }
 
 export interface ObjectStorageOptions {
   port?: number;
   store: Store;
-  /** Where the objects lie; without one, in a temporary folder that goes with the storage. */
+  /** The folder for the objects. By default, it is a temporary one, which is deleted with the storage. */
   folder?: string;
-  /** Signs the addresses. */
+  /** The key that signs the addresses. */
   key: string;
-  /** Hears of each part that is kept, also when it was there before. */
+  /** Called for each part that is stored, also if it replaces an earlier one. */
   onPart?(part: { uploadId: string; partNumber: number }): void;
 }
 
-/** Object storage behind presigned addresses: whoever has one may send that one object or part. */
+/** Object storage behind presigned addresses. Each address accepts one object or part. */
 export async function createObjectStorage(options: ObjectStorageOptions): Promise<ObjectStorage> {
   const { port, store, key, folder = join(tmpdir(), `orvane-objects-${randomUUID()}`) } = options;
   const files = createPartFiles(folder);
@@ -152,16 +152,16 @@ export async function createObjectStorage(options: ObjectStorageOptions): Promis
     options.onPart?.({ uploadId: upload.uploadId, partNumber });
     if (isOnePiece) markComplete(upload);
     response.writeHead(200, { etag: `"${checksum}"` }).end();
-    // Whoever completes the upload hears of a failure.
+    // If this fails, `complete` tries again and reports the failure.
     digests.update(upload).catch(() => {});
   }
 
-  /** One piece may come again after the upload is complete: its sender can have missed the answer. */
+  /** An upload in one piece may be repeated once it is complete: its sender may have missed the response. */
   function isOpen(upload: Upload): boolean {
     return store.model.uploads.includes(upload) && (!upload.isComplete || upload.partSizeBytes === null);
   }
 
-  /** Null when the sender hung up. */
+  /** Writes the content to a file and returns its checksum, or null if the sender hung up. */
   async function receive(request: IncomingMessage, path: string): Promise<string | null> {
     try {
       return await receiveFile(path, request, (chunk) => {

@@ -8,9 +8,9 @@ export interface PartFiles {
   add(upload: Upload): void;
   has(upload: Upload): boolean;
   remove(upload: Upload): Promise<void>;
-  /** Where to write what may become a part. */
+  /** A new path for the content of a part while it arrives. */
   nameArrival(upload: Upload): string;
-  /** Makes an arrival the part of that number, in place of an earlier one. */
+  /** Keeps the content at the path `arrival` as the part with this number, in place of an earlier one. */
   keep(upload: Upload, partNumber: number, arrival: string, checksum: string): void;
   /** The checksum of each part, in the order of their numbers. */
   list(upload: Upload): [partNumber: number, checksum: string][];
@@ -24,7 +24,7 @@ export function createPartFiles(folder: string): PartFiles {
   const known = new Map<string, Map<number, string>>();
   const folderOf = ({ uploadId }: Upload) => join(folder, uploadId);
   mkdirSync(folder, { recursive: true });
-  // What people hand over may be open to them alone.
+  // Only this user may read the uploads: the originals may be private.
   chmodSync(folder, 0o700);
   removeForgotten();
 
@@ -61,7 +61,7 @@ export function createPartFiles(folder: string): PartFiles {
     return parts;
   }
 
-  /** Nobody comes back for an upload after a week, and a few of them fill a disk. */
+  /** Deletes uploads after a week: nobody comes back for them, and a few of them fill a disk. */
   function removeForgotten(): void {
     for (const name of readdirSync(folder)) {
       const path = join(folder, name);

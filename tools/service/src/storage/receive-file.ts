@@ -5,8 +5,8 @@ import { pipeline } from "node:stream/promises";
 import { crc32 } from "node:zlib";
 
 /**
- * Puts what arrives on disk, chunk by chunk, and gives its checksum. `alter` may change a chunk after it was counted.
- * Content that ends early leaves no file.
+ * Writes the content to disk, chunk by chunk, and returns its checksum. `alter` may change a chunk after it was added
+ * to the checksum. Content that ends early leaves no file.
  */
 export async function receiveFile(path: string, content: Readable, alter: (chunk: Buffer) => void): Promise<string> {
   let checksum = 0;

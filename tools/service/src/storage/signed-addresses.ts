@@ -2,11 +2,11 @@ import { createHmac, randomBytes } from "node:crypto";
 import { isSameSecret } from "@orvane/forgebay-core/is-same-secret";
 
 export interface SignedAddresses {
-  /** Path and query of an address that holds until `expiresAt`, also with the next service that has the key. */
+  /** Path and query of an address that is valid until `expiresAt`, also after a restart with the same key. */
   sign(path: string, query: Record<string, string>, expiresAt: string): string;
   /** The query of an address that was signed here and still holds, or null. */
   read(address: string): URLSearchParams | null;
-  /** Makes every address given out so far worthless, as time would. */
+  /** Makes every address given out so far expire. */
   expire(): void;
 }
 

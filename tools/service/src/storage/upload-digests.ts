@@ -5,15 +5,15 @@ import type { Upload } from "../model/model.ts";
 import type { PartFiles } from "./part-files.ts";
 
 export interface UploadDigests {
-  /** The SHA-256 of the parts that are there without a gap, from the first one on. */
+  /** The SHA-256 of the parts from the first one up to the first that is missing. */
   update(upload: Upload): Promise<string>;
-  /** For when a part that was there comes again. */
+  /** Makes the next `update` start over, for when a part is replaced. */
   restart(upload: Upload): void;
 }
 
 /**
- * Digests that follow their uploads. Updated after each part, they have little left to read once the last one has come,
- * and nobody waits for the digest of gigabytes.
+ * Computes digests while the uploads arrive. Call `update` after each part: hardly anything is then left to read after
+ * the last one, and nobody waits for the digest of gigabytes.
  */
 export function createUploadDigests(files: PartFiles): UploadDigests {
   const digests = new WeakMap<Upload, () => Promise<string>>();

@@ -10,11 +10,11 @@ export interface Release {
 }
 
 export interface UpdateFeed extends PeerServer {
-  /** Makes it the newest release for every processor. */
+  /** Offers this release as the newest one, for every processor. */
   publish(release: Release): void;
 }
 
-/** The folder of releases from which installed clients update themselves; at first it has none newer than any client. */
+/** The releases from which installed clients update themselves. At first, there is none newer than the client. */
 export async function createUpdateFeed(options: { tls: { key: string; cert: string } }): Promise<UpdateFeed> {
   let newest: Release = { version: "0.0.0", file: "" };
   const server = await createPeerServer({

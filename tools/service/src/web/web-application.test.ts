@@ -8,8 +8,9 @@ vi.mock("node:os", async (load) => ({
   },
 }));
 
-test("a container's user without a name sees the workbench", async () => {
-  // Root has one, and others get nothing from a server that isn't theirs.
+test("serves the workbench to a user without a name, as in some containers", async () => {
+  // As root, this test pretends to be another user, since root's machines run as "nobody". Any other user keeps their
+  // real id: the server refuses connections of other users.
   const user = process.getuid?.() || 1234;
   vi.spyOn(process, "getuid").mockReturnValue(user);
   const web = await createWebApplication({ peers: () => ({ backend: "", controlPlane: "" }) });

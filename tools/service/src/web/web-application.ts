@@ -7,7 +7,7 @@ import { readPageFile } from "./page-files.ts";
 export type PageFault =
   /** The root element stays empty, though the page's own start-up code has begun. */
   | "empty-root"
-  /** Follows the contract, but its start-up code never begins. */
+  /** The start-up code never begins, though the root element says that the page reports its start. */
   | "never-starts"
   /** Needs its main thread for six seconds before it shows anything, as on a slow computer. */
   | "slow-start"
@@ -24,7 +24,7 @@ export type WebFault = PeerFault | { kind: "page"; page: PageFault };
 
 export interface WebApplication {
   readonly port: number;
-  /** Several go together when they are of different kinds. */
+  /** Replaces earlier faults. Several can be combined if they are of different kinds. */
   fail(...faults: WebFault[]): Promise<void>;
   recover(): Promise<void>;
   close(): Promise<void>;

@@ -96,7 +96,7 @@ export const agentCredentialFunctions: BackendFunctions = {
   }),
 };
 
-/** With what the agents sign in, in a person's words; null for an agent that can't. */
+/** Describes for people what each agent signs in with; null for an agent without a login. */
 export function describeConnections(context: CallContext): Record<"claude" | "codex", string | null> {
   const { claude, codex } = findLogins(context);
   return { claude: claude ? describeClaude(claude) : null, codex: codex ? describeCodex(codex) : null };

@@ -43,7 +43,7 @@ function connect(userId = "user_mira"): Call {
   return user.call;
 }
 
-/** A new project's job and a session for its bundle, with what the client says about it. */
+/** Starts a new project's job and the upload session for its bundle, and builds the manifest that the client sends. */
 async function begin(call: Call, bundle = BUNDLE) {
   const sizeBytes = bundle.length;
   const project = {
@@ -111,7 +111,7 @@ async function complete(call: Call, { multipart }: Upload): Promise<void> {
   await call(functions.completeMultipartUpload, { ...multipart, parts });
 }
 
-test("a bundle goes up in parts, past expired addresses and a service that was killed, and its job takes it", async () => {
+test("a bundle uploads in parts despite expired addresses and a killed service, and its job accepts it", async () => {
   let call = connect();
   const upload = await begin(call);
   const [first, second, third] = upload.parts;
@@ -119,7 +119,7 @@ test("a bundle goes up in parts, past expired addresses and a service that was k
   service.control.storage.expireAddresses();
   expect((await putPart(second!)).status).toBe(403);
 
-  // The earlier one gets no chance to put anything in order.
+  // The earlier service isn't closed, as if it had been killed.
   service = await start();
   call = connect();
   const wanted = { ...upload.multipart, partNumbers: [3, 2] };
@@ -139,19 +139,19 @@ test("a bundle goes up in parts, past expired addresses and a service that was k
 const incomplete = "The upload is incomplete.";
 const damaged = "What was uploaded is not what was announced.";
 test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknown>, refusal: number | string]>([
-  ["a part of another size", async (_, { parts }) => (await put(parts[0]!.uploadUrl, "012")).status, 400],
+  ["a part of the wrong size", async (_, { parts }) => (await put(parts[0]!.uploadUrl, "012")).status, 400],
   [
-    "a part in another's place",
+    "a part sent to another part's address",
     async (_, { parts }) => (await put(parts[0]!.uploadUrl.replace("part=1", "part=2"), "0123")).status,
     403,
   ],
   [
-    "no parts",
+    "to complete an upload without parts",
     (call, { multipart }) => call(functions.completeMultipartUpload, { ...multipart, parts: [] }),
     incomplete,
   ],
   [
-    "a part that was replaced since",
+    "to complete an upload with a part that was replaced since",
     async (call, upload) => {
       await putAll(upload);
       const { parts } = await call(functions.listMultipartUploadedParts, upload.multipart);
@@ -161,7 +161,7 @@ test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknow
     incomplete,
   ],
   [
-    "other content than announced",
+    "content other than announced",
     async (call, upload) => {
       await Promise.all(
         upload.parts.map(({ uploadUrl, startByte, endByteExclusive }) =>
@@ -173,7 +173,7 @@ test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknow
     damaged,
   ],
   [
-    "what storage damaged",
+    "content that storage has damaged",
     async (call, upload) => {
       await service.control.storage.fail({ kind: "damage" });
       await putAll(upload);
@@ -192,7 +192,7 @@ test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknow
     "This upload no longer exists.",
   ],
   [
-    "a commit before its upload",
+    "a commit before the upload is complete",
     async (call, upload) => {
       await putAll(upload);
       await call(functions.commitUpload, { ...upload.job, manifest: upload.manifest });
@@ -200,7 +200,7 @@ test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknow
     "The bundle has not been uploaded.",
   ],
   [
-    "a manifest of something else",
+    "a manifest that contradicts the upload",
     async (call, upload) => {
       await putAll(upload);
       await complete(call, upload);
@@ -216,13 +216,13 @@ test.each<[name: string, attempt: (call: Call, upload: Upload) => Promise<unknow
   else await expect(outcome).rejects.toThrow(refusal);
 });
 
-test("a small bundle goes up in one piece, as it was announced or not at all", async () => {
+test("a small bundle uploads in one piece, only with the announced headers and content", async () => {
   const call = connect();
   const { session, job, manifest } = await begin(call, "0123");
   const { uploadUrl, requiredHeaders } = session;
   expect((await put(uploadUrl, "0123")).status).toBe(403);
   expect((await put(uploadUrl, "012*", requiredHeaders)).status).toBe(400);
-  // Its sender may miss the first answer.
+  // A client that missed the first response sends the bundle again.
   for (let i = 0; i < 2; i += 1) expect((await put(uploadUrl, "0123", requiredHeaders)).status).toBe(200);
   await call(functions.commitUpload, { ...job, manifest });
 });

@@ -26,7 +26,7 @@ const NEW_BUNDLE = {
 };
 const MULTIPART_UPLOAD = { ...JOB_ARGUMENTS, sessionId: isFilledText, uploadId: isFilledText };
 
-/** The way of a new machine's bundle into storage, in one piece or in parts. */
+/** Uploads of new machines' bundles, in one piece or in parts. */
 export const bundleUploadFunctions: BackendFunctions = {
   "projectInitJobsNode:createUploadSessionForViewer": action(NEW_BUNDLE, (context, args) => {
     const { encryptedSizeBytes, ciphertextSha256 } = args;
@@ -76,7 +76,7 @@ export const bundleUploadFunctions: BackendFunctions = {
 
   "projectInitJobsNode:listMultipartUploadedPartsForViewer": action(MULTIPART_UPLOAD, (context, args) => {
     const upload = requireMultipartUpload(context, args);
-    // Storage knows no parts any more once it has made one object of them.
+    // Like real object storage, which forgets the parts once it has joined them.
     if (upload.isComplete) throw new BackendError("This upload no longer exists.");
     return { parts: context.storage.listParts(upload) };
   }),

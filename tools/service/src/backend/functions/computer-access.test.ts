@@ -28,7 +28,7 @@ const result = {
   ...{ outputBytes: 6, outputStorageId: null, durationMs: 4 },
 };
 
-test("the first claim gets the request, and its end is told once", async () => {
+test("only the first claim gets the request, and only its first outcome counts", async () => {
   const { requestId } = await ask({ folder: "~/src", reason: "To see" });
   const claim = () => client("claim", { requestId, approvedBy: "click" });
   const payload = { command: "ls\n", cwd: "~/src", timeoutMs: 120_000, reason: "To see" };
@@ -58,7 +58,7 @@ test("a claim counts only with an approval that the service knows of", async () 
   expect(outcomeOf(requestId)?.kind).toBe("interrupted");
 });
 
-test("agents hear why they get nothing", async () => {
+test("agents are told why they can't use the computer", async () => {
   const { requestId } = await ask();
   await client("setPaused", { paused: true });
   expect(outcomeOf(requestId)?.kind).toBe("paused");

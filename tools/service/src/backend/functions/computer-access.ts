@@ -62,7 +62,7 @@ const SETTING = {
   choice: isOneOf("always", "always_3h", "ask", "off"),
 };
 
-/** What the desktop client says and asks about its computer, on which agents may act. */
+/** The desktop client's calls about its computer, on which agents may run commands and copy files. */
 export const computerAccessFunctions: BackendFunctions = {
   "computerAccess:pendingForComputer": query(COMPUTER, (context, { computerId }) => {
     const viewer = requireViewer(context);
@@ -207,7 +207,7 @@ function describeRequest(
       forgebayName: machine.alias,
       projectName: machine.project.name,
       threadTitle: thread.title,
-      // A project's Template box works on its main branch.
+      // "primary" is the project's Template box: here, the machine that works on the main branch.
       sourceRole: machine.project.branch === "main" ? "primary" : "thread",
       destination: operation === "get" ? "~/from-your-computer" : null,
       alwaysAllowAvailable: true,
@@ -221,7 +221,7 @@ function describeRequest(
   };
 }
 
-/** The computer has asked its user; what it could not have asked for has to show here. */
+/** Trusts the client about clicks on the computer itself. The service must have a record of any other approval. */
 function isApproved(context: CallContext, request: ComputerRequest, approvedBy: unknown): boolean {
   if (approvedBy === "click") return true;
   if (approvedBy === "phone") return request.phoneApproval !== null;

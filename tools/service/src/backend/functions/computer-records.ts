@@ -12,7 +12,7 @@ export function accessOf({ model }: CallContext, accountId: string): ComputerAcc
   return model.computerAccess[accountId];
 }
 
-/** The one that the viewer's agents turn to. */
+/** The computer to which the viewer's agents send their requests. */
 export function findActiveComputer(context: CallContext): Computer | undefined {
   const viewer = requireViewer(context);
   return context.model.computers.find(({ isActive, ownerId }) => isActive && ownerId === viewer.id);
@@ -25,7 +25,7 @@ export function requireComputer(context: CallContext, { computerId }: FunctionAr
   return computer;
 }
 
-/** A pending request that ends before anything has run. */
+/** Ends the requests that are still pending. Those that already run go on. */
 export function endPending(requests: readonly ComputerRequest[], kind: string, reason: string | null = null): void {
   for (const request of requests) {
     if (request.status === "pending")
@@ -33,14 +33,14 @@ export function endPending(requests: readonly ComputerRequest[], kind: string, r
   }
 }
 
-/** The thread whose agent asks, and the machine that it works on. */
+/** The thread whose agent sends a request, and the thread's machine. Null if one of them is gone. */
 export function findSource(context: CallContext, threadId: unknown) {
   const thread = context.model.threads.find(({ id }) => id === threadId);
   const machine = thread && findMachine(context, thread.instanceId);
   return machine ? { thread: thread as Thread, machine } : null;
 }
 
-/** What holds for a machine's requests: its own setting, else its project's. */
+/** The setting for a machine's requests: its own, else its project's. */
 export function findSetting(
   context: CallContext,
   { instanceId, project }: { instanceId: string; project: { id: string } },
@@ -55,7 +55,7 @@ export function findSetting(
   return { level: "ask", source: null, endsAt: null };
 }
 
-/** What was set for this very forgebay or project, as long as it holds. */
+/** The setting made for exactly this machine or project. Null if there is none, or it has expired. */
 export function findOwnSetting(context: CallContext, scope: string, id: string) {
   const setting = accessOf(context, requireViewer(context).id).settings[`${scope}:${id}`];
   return setting && (setting.endsAt === null || context.now < setting.endsAt) ? setting : null;

@@ -23,7 +23,7 @@ const KEPT_REQUESTS = 20;
 const PAIRING_TIMEOUT_MS = 2 * 60_000;
 
 const REQUEST = { requestId: isFilledText };
-/** As the workbench's form has it. */
+/** The fields of the form with which a person sends a request in an agent's name. */
 const QUESTION = {
   threadId: isFilledText,
   operation: isOneOf("get", "run"),
@@ -33,7 +33,7 @@ const QUESTION = {
   reason: optional(isText),
 };
 
-/** The agents' and the phone's part in computer access, which a person plays at the workbench. */
+/** The agents' and the phone's part in computer access. In this service, a person plays both at the workbench. */
 export const computerRequestFunctions: BackendFunctions = {
   "workbench:askComputer": mutation(QUESTION, (context, args) => {
     const source = findSource(context, args.threadId);
@@ -86,7 +86,7 @@ export const computerRequestFunctions: BackendFunctions = {
   }),
 };
 
-/** What the workbench shows of it. */
+/** What the workbench shows of computer access. */
 export function describeComputerAccess(context: CallContext, { id }: Account) {
   const computers = context.model.computers.filter(({ ownerId }) => ownerId === id);
   const { phone, phonePairing } = accessOf(context, id);
@@ -127,7 +127,7 @@ function requirePending(context: CallContext, { requestId }: FunctionArguments):
   return request;
 }
 
-/** A command goes on as it is: agents may write anything. */
+/** Reads the form. A command isn't checked, as agents may send any. */
 function readPayload(args: ValueOf<typeof QUESTION>): Pick<ComputerRequest, "operation" | "payload"> {
   const reason = readText(args.reason);
   if (args.operation === "get") {

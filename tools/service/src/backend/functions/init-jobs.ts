@@ -77,7 +77,7 @@ export const initJobFunctions: BackendFunctions = {
   "projectInitJobs:commitUploadForViewer": mutation({ ...JOB_ARGUMENTS, manifest: isRecord }, (context, args) => {
     const sessionId = readSessionId(args.manifest);
     const known = requireInitJob(context, args);
-    // Who missed the answer commits once more.
+    // A client that missed the response commits again, and gets the same job.
     if (known.uploadManifest && readSessionId(known.uploadManifest) === sessionId) {
       return { job: describeInitJob(known) };
     }
@@ -121,7 +121,7 @@ export const initJobFunctions: BackendFunctions = {
   "projectInitJobs:destroyStartOverForViewer": mutation(JOB_ARGUMENTS, (context, args) => {
     const job = findInitJob(context, args);
     if (!job || job.phase === "destroyed") return { destroyed: false };
-    // A page that hasn't heard of the machine yet still offers this. People have commits there.
+    // A page that doesn't know of the machine yet still offers to start over, which would delete the machine's commits.
     const hasMachine = context.model.machines.some(({ instanceId }) => instanceId === job.providerState?.instanceId);
     if (hasMachine) throw new BackendError("This project has a machine already.");
     job.phase = "destroying";

@@ -23,7 +23,7 @@ export const mcpServerFunctions: BackendFunctions = {
       if (!server) throw new BackendError("This MCP server is not connected.");
       const bindingId = `${connectionId}:${agent}`;
       const attemptNonce = randomUUID();
-      // An earlier sign-in serves until there is a new one.
+      // The agent keeps its earlier grant until the new sign-in is complete.
       server.bindings[bindingId] = { agent, grant: null, ...server.bindings[bindingId], attemptNonce };
       return {
         bindingId,
@@ -49,7 +49,7 @@ export const mcpServerFunctions: BackendFunctions = {
   }),
 };
 
-/** Each with the agents that have signed in there. */
+/** The viewer's MCP servers, each with the agents that have signed in there. */
 export function describeMcpServers(context: CallContext) {
   return listServers(context).map(({ bindings, connectionId, name, url }) => {
     const signedIn = Object.values(bindings).filter(({ grant }) => grant !== null);
@@ -70,7 +70,7 @@ function findBinding(context: CallContext, { attemptNonce, bindingId }: ValueOf<
   throw new BackendError("This authorization attempt is no longer valid.");
 }
 
-/** What the agent needs on its machine. */
+/** The grant with which the agent uses the server from its machine. */
 function expectGrant({ agent }: McpBinding, { name, url }: McpServer): ExpectedRecord {
   return {
     protocolVersion: 1,

@@ -20,7 +20,7 @@ afterAll(async () => {
 test.each([
   ["in one piece", "0123", "single_put"],
   ["in parts", "0123456789", "multipart"],
-])("a file is handed over %s, by its owner and only when it has arrived", async (_name, content, uploadStrategy) => {
+])("only its owner can complete a transfer %s, once all has arrived", async (_name, content, uploadStrategy) => {
   const [owner, stranger] = users.map(
     ({ call }) =>
       (name: string, args: object) =>

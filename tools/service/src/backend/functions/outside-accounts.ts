@@ -22,7 +22,7 @@ const isLoopbackCallback = (value: unknown): value is string =>
 const LAUNCH = { attemptId: isFilledText, authorizationUrl: isFilledText };
 const OUTCOME = { attemptId: isFilledText, result: isRecord };
 
-/** People's accounts at AWS and Google Cloud. The web application begins an attempt and the client brings its code. */
+/** People's accounts at AWS and Google Cloud. The web application starts a sign-in; the client reports its result. */
 export const outsideAccountFunctions: BackendFunctions = {
   "awsIdentityCenterPkce:startForViewer": mutation(
     { region: isFilledText, redirectUri: isFilledText },
@@ -96,7 +96,7 @@ export const outsideAccountFunctions: BackendFunctions = {
   ),
 };
 
-/** The names of those that are connected. */
+/** The names of the viewer's connected accounts; null where there is none. */
 export function describeOutsideAccounts(context: CallContext): Record<keyof OutsideAccounts, string | null> {
   const { aws, googleCloud } = context.model.outsideAccounts[requireViewer(context).id] ?? {};
   return { aws: aws?.name ?? null, googleCloud: googleCloud?.name ?? null };
@@ -147,7 +147,7 @@ function findAttempt(
   return attempt;
 }
 
-/** Ends the attempt, whatever comes of it: a code works once. */
+/** Ends the attempt even if it fails, since an authorization code works only once. */
 async function complete(
   context: CallContext,
   attempt: ConnectionAttempt,

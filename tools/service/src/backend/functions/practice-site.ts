@@ -22,7 +22,7 @@ export const practiceSiteFunctions: BackendFunctions = {
     return null;
   }),
 
-  /** The site takes back what it has asked the browser for. */
+  /** The site withdraws its requests for a passkey. */
   "practiceSite:stopWaiting": mutation(MACHINE, (context, args) => {
     const { instanceId } = requireMachine(context, args);
     const { model } = context;

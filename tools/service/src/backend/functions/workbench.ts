@@ -31,17 +31,17 @@ const MACHINE = { instanceId: isFilledText };
 const MESSAGE = { text: isFilledText, attachments: optional(Array.isArray) };
 const PORT_RULES = { ...MACHINE, enabled: isBoolean, defaultAction: isFilledText, rules: Array.isArray };
 
-/** What people read of a rule that they can't have. */
+/** Messages for port rules that are refused. */
 const PORT_RULE_FAULTS: Partial<Record<ProjectPortForwardingPolicyError["code"], string>> = {
   invalid_port: "Ports are numbers from 1 to 65535.",
   invalid_span: "The first port must not be above the last.",
   invalid_translation: "localhost has no ports above 65535.",
 };
 
-/** For visitors without an account: what somebody has added to the workspace is for them alone. */
+/** Shown to visitors without an account, who don't see what people have added to their own workspaces. */
 const SAMPLE = createSampleModel();
 
-/** What the workbench page shows. */
+/** The functions that the workbench page calls. */
 export const workbenchFunctions: BackendFunctions = {
   "workbench:overview": query({}, (context) => {
     const { machines, model } = findWorkspace(context);
@@ -84,7 +84,7 @@ export const workbenchFunctions: BackendFunctions = {
     return { threadId: thread.id };
   }),
 
-  /** For what begins in a terminal. One that nobody has used is taken again. */
+  /** Starts a thread for work in a terminal, or reuses one that is still empty. */
   "workbench:startTerminal": mutation(MACHINE, (context, args) => {
     const { instanceId } = requireMachine(context, args);
     const { threads } = context.model;
@@ -162,7 +162,7 @@ export const workbenchFunctions: BackendFunctions = {
   }),
 };
 
-/** Transfers by their ids; only what has arrived can go along. */
+/** Finds a message's attachments by their transfer ids. All of them must have arrived. */
 function findAttachments(context: CallContext, { attachments = [] }: FunctionArguments): ThreadAttachment[] {
   const { id: ownerId } = requireViewer(context);
   const missing: unknown[] = [];
@@ -184,7 +184,7 @@ function findWorkspace(context: CallContext): { machines: Machine[]; model: Mode
   return { machines: context.model.machines.filter(({ ownerId }) => ownerId === id), model: context.model };
 }
 
-/** Who has never chosen works with both agents. */
+/** Both agents count as used until the person has chosen. */
 function describeViewer(context: CallContext, account: Account) {
   const { name, email, agents } = account;
   const { usesCodex = true, usesClaudeCode = true } = agents;

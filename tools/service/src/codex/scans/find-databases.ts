@@ -3,7 +3,7 @@ import { type ComposeService, printComposeFiles, readComposeServices } from "../
 import { findFiles, forEachFile, readSections } from "../file-commands.ts";
 import type { Assignment, ScanStep } from "../scan.ts";
 
-/** Name, scheme, host with its port, and database, without the user and the password before the host. */
+/** Prints the variable's name and the address, but not the user and the password before the host. */
 const PRINT_ADDRESSES = `sed -nE 's#^(export +)?([A-Z][A-Z0-9_]*)=["'\\'']?(postgres|postgresql|mysql|mariadb)[a-z0-9+]*://(.*@)?([A-Za-z0-9.-]+(:[0-9]+)?/([A-Za-z0-9._-]|%[0-9A-Fa-f]{2})+).*#\\2 \\3://\\5#p' "$file"`;
 
 type Engine = "mysql" | "postgres";

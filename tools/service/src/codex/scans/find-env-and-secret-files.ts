@@ -18,7 +18,8 @@ const SECRET_FILES: readonly [pattern: string, description: string][] = [
   ["*secret*.yaml", "Secrets"],
   ["*secret*.yml", "Secrets"],
 ];
-// Lower-case names would take in lines of a key. The CLI leaves out the middle of what is long: three and their number do.
+// Prints the first three names and the count of all, since the CLI cuts long output. Takes only upper-case names: other
+// lines with a "=" may be part of a private key.
 const PRINT_NAMES = `sed -nE 's/^(export +)?([A-Z][A-Z0-9_]*)=.*/\\2/p' "$file" | awk 'NR <= 3; END { print NR }'`;
 
 export function* findEnvAndSecretFiles({

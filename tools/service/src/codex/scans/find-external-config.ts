@@ -9,7 +9,7 @@ const PROGRAMS: Readonly<Record<string, string>> = {
   ".ruby-version": "ruby",
 };
 
-/** By the file of a project that makes them matter. */
+/** Settings in the home folder, each with the project file for which they matter. */
 const HOME_SETTINGS: readonly [projectFile: string, path: string, description: string][] = [
   ["package.json", ".npmrc", "Settings of npm, often with the sign-in to a private registry."],
   ["pyproject.toml", ".config/pip/pip.conf", "Settings of pip, often with the address of a private index."],

@@ -3,7 +3,7 @@ import { printStartFiles, readAppStarts } from "../app-starts.ts";
 import { printComposeFiles, readComposeServices, startComposeService } from "../compose-services.ts";
 import type { Assignment, ScanStep } from "../scan.ts";
 
-/** They answer no browser. */
+/** Images whose ports don't speak HTTP. */
 const STORES = /postgres|mysql|mariadb|mongo|redis|valkey|memcached|kafka/;
 
 export function* findServices({ feedback, places }: Assignment): Generator<ScanStep, ScanOutputs["services"], string> {
@@ -11,7 +11,7 @@ export function* findServices({ feedback, places }: Assignment): Generator<ScanS
     command,
     description: "As you have said",
   }));
-  // The person knows best, also where nothing can be looked at.
+  // Commands that the person has named replace the scan, whose own commands Codex can't run in most containers.
   if (named.length > 0) {
     return { schemaVersion: 2, appEntrypoints: named, backgroundServices: [], scanFullyCompleted: true };
   }

@@ -37,7 +37,7 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
   let isClosed = false;
 
   return {
-    /** False for a frame that has nothing to do with them. */
+    /** Returns false for a frame that isn't for terminals. */
     receive(frame: Frame): boolean {
       const type = String(frame.type);
       if (Object.hasOwn(REQUESTS, type)) void answer(type, frame);
@@ -100,7 +100,7 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
     const prefix = isNew ? "codex_tui_new_thread" : "codex_tui";
     const { hearAppServer, hearClient } = followNewThread({ clientThreadId, store });
     const headers = { authorization: `Bearer ${token}` };
-    // A conversation comes in one message, with all its pictures.
+    // No size limit: a conversation comes in one message, with all its pictures.
     const appServer = new WebSocket(url, { headers, maxPayload: 0, perMessageDeflate: false });
     channels.set(channelId, { appServer, hearClient });
     appServer.on("error", () => {});
@@ -128,7 +128,7 @@ export function createCodexTerminals({ codex, machine, socket, store }: CodexTer
     channel?.appServer.send(encoding === "utf8" ? text : Buffer.from(text, "base64"));
   }
 
-  /** Whoever closes a terminal needs no word that it is closed. */
+  /** Forgets the channel first, so that its "close" event sends no frame: the client has closed the terminal itself. */
   function end(channelId: unknown): void {
     const channel = channels.get(channelId);
     channels.delete(channelId);

@@ -7,7 +7,7 @@ import { type ExpectedRecord, findMismatch, isSha256, isSize } from "../../find-
 import type { Frame } from "../tcp-tunnels.ts";
 
 export interface ImageBatchesOptions {
-  /** Gives the folder that is the machine's disk. */
+  /** Resolves to the folder that serves as the machine's disk. */
   resolveDisk(): Promise<string>;
   socket: Pick<WebSocket, "send">;
 }
@@ -45,7 +45,7 @@ const REQUESTS: Record<string, ExpectedRecord> = {
   native_agent_image_batch_abort_v1: { batchId: isFilledText },
 };
 
-/** Takes the pictures that a person's messages name, in parts, and keeps them whole or not at all. */
+/** Receives the pictures of a person's messages in parts, and saves them only if all are complete. */
 export function createImageBatches({ resolveDisk, socket }: ImageBatchesOptions) {
   const batches = new Map<unknown, Image[]>();
   const work: Record<string, (frame: Frame) => object | Promise<object>> = {
@@ -56,7 +56,7 @@ export function createImageBatches({ resolveDisk, socket }: ImageBatchesOptions)
   };
 
   return {
-    /** False for a frame that has nothing to do with pictures. */
+    /** Answers a frame. Returns false if it has nothing to do with pictures. */
     receive(frame: Frame): boolean {
       const type = String(frame.type);
       if (!Object.hasOwn(REQUESTS, type)) return false;

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { Machine } from "../../model/model.ts";
 import { createMachineCodex } from "./create-machine-codex.ts";
 
-/** Gives each command a session of its own, as the real one does. The first tidies up when asked to end, the other doesn't. */
+/** Runs each command in its own session, as the real CLI does. The first cleans up on SIGTERM, the other ignores it. */
 const CLI = `
 const run = (command) => require("node:child_process").spawn("sh", ["-c", command], { detached: true, stdio: "ignore" });
 run("trap 'touch ../tidied; exit' TERM; while :; do sleep 0.1; done");
@@ -17,7 +17,7 @@ console.error("listening on: ws://127.0.0.1:1");
 setInterval(() => {}, 1_000);
 `;
 
-/** Runs a machine's CLI, and does what it is told with it. */
+/** Runs a machine's CLI, and calls the method that the test sends. */
 const SERVICE = `
 import { createMachineCodex } from "${import.meta.resolve("./create-machine-codex.ts")}";
 const codex = createMachineCodex({
@@ -37,7 +37,7 @@ test.for<[string, (service: ChildProcess, cliPid: number) => unknown, { areAsked
   ["its service fails", (service) => service.send("no such order"), { areAsked: false }],
   ["its service is killed", (service) => service.kill("SIGKILL"), { areAsked: false }],
   ["its CLI ends by itself", (_service, cliPid) => process.kill(cliPid, "SIGKILL"), { areAsked: true }],
-])("what an agent has started ends when %s", async ([, end, { areAsked }], { signal }) => {
+])("programs that an agent has started end when %s", async ([, end, { areAsked }], { signal }) => {
   const { root, write } = createTestProject();
   write({ "cli/package.json": `{ "version": "1.0.0" }`, "cli/bin/codex.js": CLI });
   const codexHome = join(root, "disk/.codex");

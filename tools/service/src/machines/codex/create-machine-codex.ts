@@ -10,36 +10,36 @@ import { prepareProject } from "../prepare-project.ts";
 import { endAgentPrograms, signalAgentPrograms } from "./end-agent-programs.ts";
 
 export interface RunningCodex {
-  /** Of its app server, which lets in who has the token. */
+  /** Address of the app server, which requires the token. */
   url: string;
   token: string;
   version: string;
 }
 
 export interface MachineCodex {
-  /** Runs the machine's app server, once for everyone who asks. Null where there is no CLI for it. */
+  /** Starts the machine's app server, or returns the one that runs. Null if there is no CLI. */
   run(machine: Machine): Promise<RunningCodex | null>;
-  /** For those that fall asleep. Their threads stay on their disks. */
+  /** Stops the app servers of all other machines. Their threads stay on their disks. */
   stopAllBut(instanceIds: readonly string[]): void;
-  /** Gives the folder that stands for the machine's disk until `close`. */
+  /** Resolves to the folder that serves as the machine's disk. `close` deletes those of sample machines. */
   resolveDisk(machine: Machine): Promise<string>;
   close(): Promise<void>;
 }
 
 export interface MachineCodexOptions {
   addressOf(machine: Machine): string;
-  /** Where the samples' disks lie. */
+  /** The folder in which the sample machines get their disks. */
   findFolder(): string;
-  /** The home folder of a machine that has taken a project over. The others get a disk with a sample. */
+  /** The home folder of a machine that was made of a project; undefined for the sample machines. */
   findHome(machine: Machine): string | undefined;
-  /** Gives the entry script of the real CLI, unless the signal ends that first. */
+  /** Resolves to the path of the real CLI's entry script. The signal cancels the installation. */
   installCodex?: (signal: AbortSignal) => Promise<string>;
   relay: { port: number; issueToken(): string };
 }
 
-/** Of the CLIs that run, until all that agents have started there has ended. */
+/** The CODEX_HOME of each CLI that runs, or whose agents' programs still run. */
 const codexHomes = new Set<string>();
-// A service that fails takes its CLIs along at once, and they can't end the rest any more.
+// Kills what agents have started: when the service fails, its CLIs end at once, and can't do that themselves.
 process.on("exit", () => {
   for (const codexHome of codexHomes) signalAgentPrograms(codexHome, "SIGKILL");
 });
@@ -50,7 +50,10 @@ const END_WITH_SERVICE = `--import=${import.meta.resolve("./end-with-service.ts"
 export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
   const { addressOf, findFolder, findHome, installCodex, relay } = options;
   const servers = new Map<string, ReturnType<typeof start>>();
-  /** By machine, of its last server and all that agents have started there. The next one would end with them. */
+  /**
+   * By machine: resolves once its last server and its agents' programs have ended. The next server starts only then: it
+   * has the same CODEX_HOME, by which these programs are found and killed.
+   */
   const ends = new Map<string, Promise<void>>();
   const closing = new AbortController();
   let disks: Promise<string> | undefined;
@@ -94,7 +97,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     const folder = await prepareProject(disk, machine);
     const codexHome = join(disk, ".codex");
     await mkdir(codexHome, { recursive: true });
-    // Agents' commands run in a login shell, and Debian's looks for programs in the system's folders alone.
+    // Agents' commands run in a login shell, which on Debian resets PATH to the system's folders.
     await writeFile(join(disk, ".profile"), '[ -z "$MACHINE_PATH" ] || PATH="$MACHINE_PATH"\n', { flag: "wx" }).catch(
       () => {},
     );
@@ -128,7 +131,7 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     throw new Error(`Codex can't start on ${machine.alias}: ${log}`);
   }
 
-  /** Whoever wakes the machine gets another one, which starts after this one's end. */
+  /** Stops a server. When the machine wakes, it gets a new one, which starts once this one has ended. */
   function stop(server: ReturnType<typeof start>, instanceId: string): void {
     const stopped = server.then(
       ({ ended, program }) => {

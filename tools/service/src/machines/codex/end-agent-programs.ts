@@ -2,7 +2,7 @@ import { areGone, findMarkedProcesses } from "@orvane/shell/driver/marked-proces
 
 const PATIENCE_MS = 2_000;
 
-/** Ends in steps what a machine's agents have started. Each command has a session of its own, and outlives the CLI. */
+/** Ends agents' programs, by force if necessary. Each command has a session of its own, so it outlives the CLI. */
 export async function endAgentPrograms(codexHome: string): Promise<void> {
   for (const signal of ["SIGTERM", "SIGKILL"] as const) {
     signalAgentPrograms(codexHome, signal);
@@ -10,16 +10,16 @@ export async function endAgentPrograms(codexHome: string): Promise<void> {
   }
 }
 
-/** Reaches all of them, and their CLI, but not the calling process. */
+/** Sends a signal to all programs that a machine's agents have started, and to the CLI, but not to this process. */
 export function signalAgentPrograms(codexHome: string, signal: NodeJS.Signals): void {
   for (const { pid } of findMarkedProcesses(mark(codexHome))) {
     try {
       if (pid !== process.pid) process.kill(pid, signal);
     } catch {
-      // It has ended by itself.
+      // The process has ended by itself.
     }
   }
 }
 
-/** Other folders' names may begin like this one's. */
+/** Includes the null byte that ends the variable, as another machine's CODEX_HOME may begin with the same path. */
 const mark = (codexHome: string) => `CODEX_HOME=${codexHome}\0`;

@@ -45,8 +45,8 @@ export function createMachineEditor({ resolveProject }: { resolveProject(machine
   }
 
   /**
-   * Without a path it lists the files, with a text it saves one. `version` is what the page knows of the file: it gets no
-   * text again that it has, and replaces no other one.
+   * Lists the files if there is no path, saves the file if there is a text, and otherwise reads it. `version` is the
+   * one that the page has. If that is still current, reading returns no text. If it isn't, saving fails.
    */
   async function work(machine: Machine, { path, text, version }: Record<string, unknown>): Promise<object> {
     const folder = await resolveProject(machine);
@@ -58,12 +58,12 @@ export function createMachineEditor({ resolveProject }: { resolveProject(machine
       if (versionOf(found) === version) return {};
       return { text: found.replace(/\r\n?/g, "\n"), version: versionOf(found) };
     }
-    // An agent may have deleted it.
+    // An agent may have deleted the file.
     const found = await readFile(file, "utf8").catch(() => "");
     if (versionOf(found) !== version) {
       return { failure: "The file has changed on the machine. Save again to replace it.", version: versionOf(found) };
     }
-    // In the page, lines end as on Linux.
+    // The page has only Unix line ends: restore the file's Windows ones.
     const saved = /^.*\r\n/.test(found) ? text.replaceAll("\n", "\r\n") : text;
     await writeFile(file, saved);
     return { version: versionOf(saved) };

@@ -5,14 +5,14 @@ export type Agent = Thread["agent"];
 
 /** One way to connect an agent. */
 export interface Method extends Required<Pick<AgentAuthRefreshQuery, "method">> {
-  /** What the person does. */
+  /** The text of the method's button or field. */
   label: string;
-  /** For one that needs a text: under which name the client takes it. */
+  /** The client's name for the key or token that the person enters, if the method needs one. */
   secret?: "anthropicApiKey" | "apiKey" | "claudeCodeOauthToken";
 }
 
 export interface AgentState {
-  /** How the person is connecting it right now. */
+  /** How the person is connecting the agent right now. */
   connecting: Method | null;
   progress: DesktopAgentAuthProgressEvent | null;
   failure: string | null;

@@ -61,7 +61,7 @@ function useAgent(agent: Agent, { agents: used }: Viewer, actions: Actions): Chi
     el("input", {
       type: "checkbox",
       checked: used.includes(agent),
-      // One has to stay.
+      // People keep at least one agent.
       disabled: used.length === 1 && used.includes(agent),
       onchange: () =>
         actions.useAgents(used.includes(agent) ? used.filter((other) => other !== agent) : [...used, agent]),

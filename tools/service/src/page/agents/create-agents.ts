@@ -6,7 +6,7 @@ import { agentsView } from "./agents-view.ts";
 
 const CANCELED = "Desktop agent authentication canceled.";
 
-/** Connects the coding agents to the account and disconnects them, as the desktop client offers it. */
+/** Connects the coding agents to the account and disconnects them, through the desktop client. */
 export function createAgents(onChange: () => void) {
   const idle = (): AgentState => ({ connecting: null, progress: null, failure: null });
   const states: Record<Agent, AgentState> = { codex: idle(), claude: idle() };

@@ -3,7 +3,7 @@ import { describeSize } from "../describe-size.ts";
 import { type Child, el } from "../dom.ts";
 import { showName } from "../show-name.ts";
 
-/** What the service has got, for people to compare with what they have. */
+/** The files that the service has received, for people to compare with their own. */
 export function arrivedAttachments(attachments: ThreadAttachment[] = []): Child {
   return attachments.map(({ name, sha256, sizeBytes }) =>
     el(

@@ -3,17 +3,17 @@ import type { Actions, PageState } from "../state.ts";
 import { attachmentList } from "./attachment-list.ts";
 
 export interface AttachmentFields {
-  /** Buttons that pick. */
+  /** Buttons to choose files and folders. */
   buttons: Child;
-  /** What goes along so far. */
+  /** The attached files, and a note on what became of those chosen last. */
   list: Child;
-  /** False while something is still on its way. */
+  /** False until all attached files have arrived. */
   areReady: boolean;
-  /** For the element onto which people drop, or in which they paste. */
+  /** Event handlers for the element onto which people drop files, or into which they paste them. */
   handlers: Record<string, (event: DragEvent & ClipboardEvent) => void>;
 }
 
-/** The places of a request's form that have to do with files. */
+/** The composer's parts for attached files. */
 export function attachmentFields(draftKey: string, state: PageState, { attachments }: Actions): AttachmentFields {
   const own = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
   const note = state.attachmentNote?.draftKey === draftKey ? state.attachmentNote : null;

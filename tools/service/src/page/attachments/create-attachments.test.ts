@@ -9,7 +9,7 @@ test.each([
     steps: ["arrived", "failed"],
     calls: ["createUploadSession", "upload", "completeUpload"],
   },
-])("whoever is there after a switch during $switchesAt gets no attachments", async ({ switchesAt, steps, calls }) => {
+])("attachments don't go to an account switched to during $switchesAt", async ({ switchesAt, steps, calls }) => {
   let viewer = "mira";
   const done: string[] = [];
   const reach = (name: string) => {

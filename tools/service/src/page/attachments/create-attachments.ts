@@ -4,11 +4,11 @@ import { describeFailure } from "../format.ts";
 
 /** A file or packed folder on its way to an agent. */
 export interface Attachment extends PickedAttachment {
-  /** The thread that it goes to, or the machine where one will begin. */
+  /** The id of the thread that it goes to; for a new thread, its machine's. */
   draftKey: string;
   /** A data URL, once the client has given it. */
   thumbnail?: string;
-  /** Of the latest try, which may go on without the page that began it. */
+  /** The id of the latest attempt's transfer. The transfer may go on without the page that began it. */
   transferId?: string;
   step:
     | { kind: "waiting" }
@@ -19,18 +19,18 @@ export interface Attachment extends PickedAttachment {
 
 export type Attachments = ReturnType<typeof createAttachments>;
 
-/** What the page shows of them. */
+/** What the page shows of attachments. */
 export interface AttachmentsState {
-  /** What goes out with the next requests, for all threads. */
+  /** The attachments of requests that aren't sent yet, in all threads. */
   attachments: Attachment[];
-  /** What became of the files that the person has just given; while the client prepares them, they can give up. */
+  /** The message about the files that the person has just chosen. `giveUp` is there while the client prepares them. */
   attachmentNote: { draftKey: string; text: string; giveUp?: () => void } | null;
 }
 
 interface AttachmentsDeps {
   state: AttachmentsState;
   change(patch: Partial<AttachmentsState>): void;
-  /** Asks the service, for whoever is signed in. */
+  /** Calls the service for the account that is signed in. */
   call<Answer>(name: string, args: Record<string, unknown>): Promise<Answer>;
   readViewer(): string | null;
 }
@@ -41,12 +41,12 @@ const MAX_THUMBNAIL_BYTES = 20_000_000;
 
 const DRAFT = "attachments";
 
-/** All of them outlast the page: the text would go out without those that were on their way. */
+/** Restores all attachments after a reload: the request's text is restored, too, and would be sent without them. */
 export function recallAttachments(): Attachment[] {
   return JSON.parse(readDraft(DRAFT) || "[]");
 }
 
-/** Takes files to the service as soon as the person has given them, one after the other. */
+/** Uploads files as soon as the person has attached them, one after the other. */
 export function createAttachments({ call, change, readViewer, state }: AttachmentsDeps) {
   const inClient = client.desktopAttachments!;
   let queue = Promise.resolve();
@@ -59,7 +59,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
     isOffered: client.desktopAttachments !== undefined,
     pick: (draftKey: string, kind: "Files" | "Folders") =>
       take(draftKey, kind === "Files" ? inClient.pickFiles : inClient.pickFolders),
-    /** Dropped or pasted ones. What has no place on this computer, as a picture of the screen, comes as its bytes. */
+    /** Takes dropped or pasted files. One without a path on this computer, such as a screenshot, comes as its bytes. */
     takeFiles: (draftKey: string, files: File[]) =>
       take(draftKey, async () => {
         try {
@@ -79,7 +79,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
       await inClient.revokePickedFile(pickedHandleId);
       if (transferId) await giveUp(transferId, "taken_back");
     },
-    /** Sends a request with the transfers that go along, which are done with when it has gone out. */
+    /** Sends a request with its attachments, and removes them from the form once it has gone out. */
     async sendAlong<Answer>(draftKey: string, send: (transferIds: string[]) => Promise<Answer>): Promise<Answer> {
       const sent = state.attachments.filter((attachment) => attachment.draftKey === draftKey);
       const answer = await send(sent.map(({ transferId }) => transferId!)).catch(async (error: unknown) => {
@@ -88,7 +88,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
         throw error;
       });
       const handles = sent.map(({ pickedHandleId }) => pickedHandleId);
-      // The person may have given more meanwhile.
+      // The person may have attached more files meanwhile.
       keep(state.attachments.filter(({ pickedHandleId }) => !handles.includes(pickedHandleId)));
       for (const pickedHandleId of handles) void inClient.revokePickedFile(pickedHandleId);
       return answer;
@@ -121,7 +121,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
     }
   }
 
-  /** `account` is whoever has given it. Somebody else may be there when its turn comes, and would get it. */
+  /** Sends the file only while the account that attached it is signed in. Otherwise, another account would get it. */
   function enqueue(attachment: Attachment, account: string | null): void {
     showThumbnail(attachment);
     queue = queue.then(() => (readViewer() === account ? send(attachment, account) : miss(attachment)));
@@ -149,7 +149,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
       );
       ({ transferId } = uploadSession);
       update(attachment, { transferId });
-      // The service has begun it for whoever is there by now.
+      // Another account may be signed in by now, and would get the file.
       if (readViewer() !== account) throw new Error("This has not arrived.");
       const { completedParts } = await inClient.uploadPickedFileToObjectTransfer({
         pickedHandleId,
@@ -169,16 +169,16 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
     }
   }
 
-  /** The service hasn't got it. The client can read it again until it ends, if the file is still there. */
+  /** Marks a file that hasn't arrived as failed. It can be sent again until the client quits or the file is gone. */
   async function miss(attachment: Attachment): Promise<void> {
-    // A client that fails to answer may still have it, and those behind it in the queue have to go on.
+    // If the client fails to answer, it may still have the file; and the rest of the queue has to go on.
     const file = await inClient.describePickedFile(attachment.pickedHandleId).catch(() => undefined);
     const isLost = file === null;
     const reason = isLost ? "This has not arrived. Attach it again." : "This has not arrived.";
     update(attachment, { step: { kind: "failed", reason, isLost } });
   }
 
-  /** The client tells of every piece; people see whole percents. */
+  /** The client reports each chunk, but the page shows only whole percents. */
   function createProgressListener(attachment: Attachment) {
     let shown = 0;
     return ({ totalBytes, uploadedBytes }: { totalBytes: number; uploadedBytes: number }): void => {
@@ -210,7 +210,7 @@ export function createAttachments({ call, change, readViewer, state }: Attachmen
   }
 }
 
-/** The transfers that the service hasn't got, as it says when it refuses a request for them. */
+/** The ids of the transfers that the service didn't find, if it has refused a request for that reason. */
 function readMissing(error: unknown): unknown[] {
   return (error as { cause?: { data?: { missing?: unknown[] } } }).cause?.data?.missing ?? [];
 }

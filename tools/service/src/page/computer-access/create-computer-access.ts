@@ -5,7 +5,7 @@ import type { PageState } from "../state.ts";
 import type { ComputerActions } from "./computer-actions.ts";
 import { computerView } from "./computer-view.ts";
 
-/** What agents may do on this computer, and a way to play the agents and the phone. */
+/** Shows what agents may do on this computer, and lets the person act as an agent or the phone. */
 export function createComputerAccess({
   backend,
   onChange,
@@ -13,7 +13,7 @@ export function createComputerAccess({
 }: {
   backend(): Pick<BackendLink, "call">;
   onChange(): void;
-  /** Why the last thing that the person asked for failed, if it did. */
+  /** Shows why the person's last action failed; null clears the message. */
   tell(failure: string | null): void;
 }) {
   let access: ComputerAccessSettingsState | null = null;
@@ -22,7 +22,8 @@ export function createComputerAccess({
     service: (name, args = {}) => void attempt(() => backend().call(`workbench:${name}`, args)),
     setSetting: ({ choice, id, scope }) =>
       void attempt(async () => {
-        // What was confirmed at this computer would count again with the next "Always allow".
+        // Removes this computer's permission, too. Otherwise, the next "Always allow" would count without being
+        // confirmed here.
         if (choice !== "always") await client.desktopComputerAccess?.removeAlwaysAllow({ scope, id });
         await backend().call("onboxAgentComputerAccess:setForViewer", { scope, id, choice });
       }),

@@ -4,7 +4,7 @@ import { clock } from "../format.ts";
 import type { ComputerAccessOverview } from "../state.ts";
 import type { ComputerActions } from "./computer-actions.ts";
 
-/** What an agent gets back; which members there are depends on the request. */
+/** The result that an agent gets. Each kind of request has only some of these members. */
 interface Result {
   exitCode: number | null;
   signal: string | null;
@@ -17,7 +17,7 @@ interface Result {
   sha256: string;
 }
 
-/** Every request of the account's agents, and what they have got. */
+/** The latest requests of the account's agents, with their results. */
 export function requestList({ phone, requests }: ComputerAccessOverview, actions: ComputerActions): Child {
   if (requests.length === 0) return null;
   return el(

@@ -4,7 +4,7 @@ import type { ComputerActions } from "./computer-actions.ts";
 
 const CHOICES = { ask: "Ask", always: "Always allow", off: "Off" } as const;
 
-/** What the account's settings say. "Always allow" counts here once the person has confirmed it at this computer. */
+/** The account's settings. "Always allow" counts here once the person has confirmed it at this computer. */
 export function settingList({ settings }: ComputerAccessOverview, actions: ComputerActions): Child {
   if (settings.length === 0) return null;
   return el(

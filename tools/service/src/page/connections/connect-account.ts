@@ -2,7 +2,7 @@ import type { Thread } from "../../model/model.ts";
 import type { BackendLink } from "../backend-link.ts";
 import { client, type DesktopPageObjects } from "../client.ts";
 
-/** What a person reads for a code of the client or of the service. */
+/** Texts for the failure codes of the client and the service. */
 const FAILURES: Record<string, string> = {
   access_denied: "The sign-in was refused.",
   authorization_url_rejected: "The sign-in page could not be verified.",
@@ -21,7 +21,7 @@ export interface McpSignIn {
   connectionId: string;
 }
 
-/** Has the service begin a sign-in and the client finish it. The service alone sees what comes of it. */
+/** Has the service begin a sign-in and the client take the person through it. Only the service gets the tokens. */
 export async function connectAccount(
   account: OutsideAccount,
   details: { region?: string },

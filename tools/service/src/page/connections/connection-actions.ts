@@ -1,13 +1,13 @@
 import type { McpSignIn, OutsideAccount } from "./connect-account.ts";
 
-/** What a person does about one connection right now, and how it went the last time. */
+/** A connection's sign-in, if one is running, and why the last one failed. */
 export interface ConnectionState {
   connecting: AbortController | null;
   failure: string | null;
 }
 
 export interface ConnectionActions {
-  /** By the account's name, or the server's and the agent's. */
+  /** The id is "aws" or "googleCloud", or an MCP server's `connectionId:agent`. */
   read(id: string): ConnectionState;
   connectAccount(account: OutsideAccount, details: { region?: string }): void;
   connectMcpServer(server: McpSignIn): void;

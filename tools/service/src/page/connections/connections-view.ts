@@ -95,7 +95,7 @@ function connection(
       lead,
       connecting
         ? [
-            // Takes the button's place, so that the second click of two meets no other.
+            // Stands where the button was, so that the second click of a double click doesn't press "Cancel".
             el("span", { role: "status" }, "Waiting for your browser…"),
             el("button", { type: "button", "data-key": "cancel", onclick: () => actions.cancel(id) }, "Cancel"),
           ]

@@ -7,7 +7,7 @@ import { connectionsView } from "./connections-view.ts";
 
 const IDLE: ConnectionState = { connecting: null, failure: null };
 
-/** Connects outside accounts and servers, as the desktop client offers it. */
+/** Connects outside accounts and servers through the desktop client. */
 export function createConnections(onChange: () => void, backend: () => Pick<BackendLink, "call">) {
   const states = new Map<string, ConnectionState>();
   const actions: ConnectionActions = {
@@ -28,7 +28,7 @@ export function createConnections(onChange: () => void, backend: () => Pick<Back
     const connecting = new AbortController();
     change(id, { connecting, failure: null });
     const failure = await run(connecting.signal).then(() => null, describeFailure);
-    // Of a sign-in that was canceled the person has heard enough.
+    // The person has canceled this sign-in, and needn't hear that it failed.
     if (actions.read(id).connecting !== connecting) return;
     change(id, { connecting: null, failure });
     if (failure) connecting.abort();

@@ -12,7 +12,7 @@ const FAILURES: { [Code in DesktopEmbeddedIdeState["errorCode"] & string]?: stri
 
 let isOffered: boolean | undefined;
 
-/** Asks the client once: the page waits for its answer. */
+/** Asks the client only once: the call blocks the page. */
 export function canShowIde(): boolean {
   isOffered ??= client.desktopRuntime?.getCapabilities().includes("embeddedIdeV1") ?? false;
   return isOffered;
@@ -27,7 +27,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
   const ide = client.desktopEmbeddedIde!;
   const target = { alias, computeProvider: "e2b", executionInstanceId: instanceId } as const;
   let isCovered = false;
-  /** This page's entry in its history, once the editor is there. */
+  /** The page's history entry at which the editor was last ready. */
   let openedAt: string | undefined;
   let wantsKeys = true;
   const sizes = new ResizeObserver(() => void ide.setBounds(measure(place)));
@@ -50,7 +50,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
     void makeWay();
     try {
       await showing;
-      // Until then there was nothing to give another size.
+      // The size may have changed while there was no editor to resize.
       await ide.setBounds(measure(place));
     } catch (error) {
       showFailure(describeFailure(error));
@@ -60,7 +60,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
   function tell({ errorCode, phase, visible }: DesktopEmbeddedIdeState): void {
     const here = navigation.currentEntry?.id;
     if (phase === "ready" || phase === "occluded") openedAt = here;
-    // The client closes it, among other things, when this page changes its address.
+    // The client also closes the editor when this page's address changes: then open it again.
     if (phase === "closed" && openedAt !== here) void open();
     else if (phase === "closed") showFailure("The editor was closed.");
     else if (phase === "error") showFailure((errorCode && FAILURES[errorCode]) ?? "The editor can’t be opened.");
@@ -74,7 +74,7 @@ export const ideFrame = defineForeignElement("ide-frame", (place, { alias, insta
     show(place, el("p", { role: "alert" }, text), el("button", { onclick: open }, "Try again"));
   }
 
-  /** For a dialog: the editor is no part of this page, and would lie over it. */
+  /** Hides the editor while a dialog is open: the client draws it over the page, dialogs included. */
   async function makeWay(): Promise<void> {
     const occluded = document.querySelector("dialog[open]") !== null;
     if (occluded === isCovered) return;

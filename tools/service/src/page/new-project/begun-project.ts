@@ -7,7 +7,7 @@ import { findViewer } from "./find-viewer.ts";
 import type { NewProjectState } from "./new-project-state.ts";
 import { projectStages } from "./project-stages.ts";
 
-/** A project that the client has taken up, until a machine has it or the person gives it up. */
+/** The view of a project whose setup has begun, from its scans to its machine. */
 export function begunProject(
   { problem }: NewProjectState,
   { repo }: Pick<AnyLocalPrepSnapshot, "repo">,

@@ -12,15 +12,18 @@ import { findViewer } from "./find-viewer.ts";
 import type { Choice, NewProjectActions, NewProjectState, Preview, Step } from "./new-project-state.ts";
 import { newProjectView } from "./new-project-view.ts";
 
-/** Gives an answer, unless the person has gone on to something else: then the work ends here. */
+/** Waits for an answer. Throws if the person has gone on to something else meanwhile, which ends the work. */
 type Wait = <Answer>(answer: Promise<Answer>) => Promise<Answer>;
 
 type PreviewedProject = Extract<DesktopProjectValidationResult, { project: ProjectPreview }>;
 
-/** People type on while a name is checked. */
+/** How long to wait before looking at the folder again, as people may still be typing the name. */
 const CHECK_DELAY_MS = 400;
 
-/** Takes a project from its folder to the point where the client prepares it for a machine, and back. */
+/**
+ * Takes a project from its folder to the point where the client prepares it for a machine. Also resumes projects that
+ * were begun, or gives them up.
+ */
 export function createNewProject(page: PageState, onChange: () => void) {
   const desktopInit = client.desktopInit!;
   const desktopOnboarding = client.desktopOnboarding!;
@@ -91,10 +94,10 @@ export function createNewProject(page: PageState, onChange: () => void) {
   };
   return { follow, view: (_page: PageState, actions: Actions) => newProjectView(state, steps, page, actions) };
 
-  /** Sees where the person goes, and who it is. */
+  /** Call it after each change of the page: the person may have gone elsewhere, or switched accounts. */
   function follow(): void {
     const isOther = findViewer(page) !== viewer;
-    // Before the service has told who is there, they may have chosen a folder.
+    // Keeps a folder that the person chose before the service had said who is signed in.
     const goesOn = viewer === null && ["look", "preview"].includes(state.step.kind);
     const isAskedFor = page.route !== route && page.route.view === "new-project";
     const isAskedAgain = isAskedFor && route.view === "new-project";
@@ -106,14 +109,14 @@ export function createNewProject(page: PageState, onChange: () => void) {
     else if (isAskedFor && state.step.kind === "begun") void leaveEnded(state.step);
   }
 
-  /** Its machine may have it by now, or be gone again. */
+  /** Leaves a project that is no longer in progress: its machine may be ready by now, or deleted again. */
   async function leaveEnded(step: Extract<Step, { kind: "begun" }>): Promise<void> {
     const begun = await desktopOnboarding.listInProgressSetups().catch(() => null);
     const isEnded = begun?.every(({ repo }) => repo.projectId !== step.snapshot.repo.projectId);
     if (isEnded && state.step === step) startOver();
   }
 
-  /** With all that the person has chosen and typed there. They may be elsewhere by then. */
+  /** Gives up a project with all that was chosen and typed for it. The person may be elsewhere by the end. */
   async function giveUp(repo: RepoIdentity): Promise<void> {
     const { projectId } = repo;
     const account = viewer;
@@ -132,7 +135,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
       startOver();
       return;
     }
-    // What the list got before, or gets just now, may still have it.
+    // Loads the list again: the one that is shown, or is just being loaded, may still have the project.
     const begun = await desktopOnboarding.listInProgressSetups();
     if (account === viewer) changeState({ begun });
   }
@@ -175,7 +178,10 @@ export function createNewProject(page: PageState, onChange: () => void) {
     return state.step;
   }
 
-  /** It may have got one from another client: giving it up would delete that, with the commits on it. */
+  /**
+   * Refuses if the project has a machine, even one made by another client: giving up the project would delete that
+   * machine with its commits.
+   */
   function runWithoutMachine(repo: RepoIdentity, work: (wait: Wait) => Promise<void>): Promise<void> {
     return run(async (wait) => {
       const machine = findMachine(page, repo);
@@ -184,7 +190,7 @@ export function createNewProject(page: PageState, onChange: () => void) {
     });
   }
 
-  /** Runs what the person asked for last; it ends whatever they asked for before. */
+  /** Runs what the person asked for last, and gives up whatever they asked for before. */
   async function run(work: (wait: Wait) => Promise<void>): Promise<void> {
     const mine = ++turn;
     const isLast = () => mine === turn;
@@ -211,17 +217,17 @@ export function createNewProject(page: PageState, onChange: () => void) {
 
   function show(step: Step): void {
     const isNew = step.kind !== state.step.kind;
-    // A path that leads nowhere gets typed again.
+    // If a typed path leads nowhere, its field gets the focus, so that the person can correct it.
     const isTypedAgain = step.kind === "choose" && state.step.kind === "look" && state.step.path !== null;
     changeState({ step, ...(isNew && { problem: null }), ...(step.kind === "begun" && { typedPath: "" }) });
-    // Whoever goes by keyboard or by ear is taken along.
+    // A new step gets the focus, for people who use the keyboard or a screen reader.
     if (!isNew) return;
-    // As soon as it stands there: a moment later, they may be typing already.
+    // Focuses right after the rendering: a moment later, people may be typing already.
     queueMicrotask(() => {
       const place = document.querySelector<HTMLElement>(isTypedAgain ? "#path" : ".new-project h1");
       place?.focus();
       if (place instanceof HTMLInputElement) place.select();
-      // In a low window, the field has pushed it out of sight.
+      // In a low window, focusing the field can scroll the problem out of sight.
       document.querySelector(".new-project .problem")?.scrollIntoView({ block: "nearest" });
     });
   }

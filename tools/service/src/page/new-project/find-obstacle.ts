@@ -5,17 +5,17 @@ import type {
 } from "@orvane/init-prep/selection/validate-project-directory";
 import type { Problem } from "../problem-panel.ts";
 
-/** The client doesn't tell whether the folder lies in a repository, where a new one would only be in the way. */
+/** Suggests two ways, as the client doesn't tell whether the folder lies in a repository, where `git init` is wrong. */
 const WAYS_TO_A_REPOSITORY =
   "Is it part of a repository? Then choose the repository's folder. A new project becomes one with: git init";
 
-/** Whether this computer has something of the project to go on with. */
+/** Whether the project's setup was begun on this computer, and can go on. */
 export function hasBegun({ localPrep, registryConflict, resumeDecision }: AcceptedProject): boolean {
   const hasMachine = registryConflict.kind === "project_complete" || resumeDecision.kind === "open_forgebay";
   return localPrep.exists && !hasMachine && resumeDecision.kind !== "blocked_by_live_lock";
 }
 
-/** What keeps a folder from becoming a machine now. */
+/** Why no machine can be made of a folder now. Null if one can. */
 export function findObstacle(
   result: DesktopProjectValidationResult,
   begun: readonly Pick<InProgressLocalSetup, "repo">[],
@@ -52,7 +52,7 @@ export function findObstacle(
   if (!["start_new", "start_over_after_destroy"].includes(resumeDecision.kind)) {
     return { message: "This project is being set up already.", action: "Go on where it was begun." };
   }
-  // The service learns names from uploads.
+  // The service checks only the names of uploaded projects. This checks those that were begun here.
   const isTaken = begun.some((other) => other.repo.alias === repo.alias && other.repo.projectId !== repo.projectId);
   return isTaken ? askForOtherName(`Another project on its way is called ${repo.alias}.`) : null;
 }

@@ -7,18 +7,18 @@ import type { Problem } from "../problem-panel.ts";
 
 export interface NewProjectState {
   step: Step;
-  /** Stays in its field when the client refuses it. */
+  /** The path that the person has typed. It stays in its field if the client refuses it. */
   typedPath: string;
   /** Setups to go on with; null until the client has listed them. */
   begun: InProgressLocalSetup[] | null;
   problem: Problem | null;
-  /** Something is being done that the person can't change any more. */
+  /** A setup is being started, continued or given up. Disables the controls meanwhile. */
   isBusy: boolean;
 }
 
 export type Step =
   | { kind: "choose" }
-  /** Null while the folder picker is open. */
+  /** The path is null while the folder picker is open. */
   | { kind: "look"; path: string | null }
   | Preview
   | { kind: "begun"; snapshot: Pick<AnyLocalPrepSnapshot, "repo"> };
@@ -28,7 +28,7 @@ export interface Preview {
   kind: "preview";
   project: ProjectPreview;
   repo: RepoIdentity;
-  /** Null until the client has counted the local changes. */
+  /** The project's local changes. Null until the client has counted them. */
   dirtyWorktree: DirtyWorktreeState | null;
   choice: Choice;
 }
@@ -44,7 +44,7 @@ export interface Choice {
 export interface NewProjectActions {
   pick(): unknown;
   look(path: string): unknown;
-  /** Looks into the folder that a person has typed. */
+  /** Like `look`, but takes the path as the person typed it, such as "~/shop". */
   type(path: string): unknown;
   choose(choice: Partial<Choice>): unknown;
   begin(): unknown;

@@ -45,7 +45,7 @@ export function newProjectView(
           verb: "Give up",
           act: giveUp,
         });
-      // Nobody is asked about what is refused.
+      // If the project has a machine, `giveUp` only says that, so there is nothing to confirm.
       const onclick = findMachine(page, repo) ? giveUp : ask;
       return frame(
         { title: repo.alias, folder: repo.repoRoot, back: "Another project" },

@@ -29,7 +29,7 @@ interface Surroundings extends Pick<Actions, "ask" | "go" | "tell"> {
 
 const createSetup = defineForeignElement("project-setup", showSetup);
 
-/** Leads a project to its machine: scans, the person's review of what they found, the bundle, the machine's setup. */
+/** Shows a project's way to its machine: scans, the review of their findings, the bundle, the machine's setup. */
 export function projectStages(surroundings: Surroundings): Child {
   return createSetup(surroundings.repo.projectId, surroundings);
 }
@@ -52,7 +52,8 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
   draw();
   void files.whenLeft().then(() => {
     if (isLeft) return;
-    // Whoever follows gets the latest snapshot at once.
+    // Subscribes only once the last visit's changes are saved: the page shows the project as soon as it has a snapshot,
+    // and subscribing brings the latest one at once.
     stopFollowing = desktopInit.subscribeLocalPrepSnapshot(take, { projectId: repo.projectId });
     void askClient(() => desktopInit.getLocalPrepSnapshot({ repo }));
   });
@@ -97,7 +98,7 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
     const { latestError, scanState, warnings } = snapshot;
     const place = findPlace(snapshot);
     const { content, footer } = showPlace(snapshot, place);
-    // A scan that failed says so itself.
+    // A failed scan's own entry already shows its error.
     const isKnown = Object.values(scanState).some(({ error }) => error?.message === latestError?.message);
     const problem = failure ? { message: failure } : latestError && !isKnown && describeProblem(latestError);
     show(
@@ -105,7 +106,7 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
       el(
         "div",
         { class: "sheet-content", "data-key": place },
-        // Their advice is for those who can still make another bundle.
+        // Hides the warnings at the end: their advice helps only as long as people can make another bundle.
         initJob.readJob()?.phase !== "complete" &&
           warnings.map(({ message, title }) => el("p", {}, el("strong", {}, `${title}.`), ` ${message}`)),
         content,
@@ -114,20 +115,20 @@ function showSetup(target: Element, { account, ask, go, repo, tell }: Surroundin
       (problem || footer) && el("footer", { class: "preview-end" }, problem && problemPanel(problem, { go }), footer),
     );
     const isNew = lastPlace !== null && place !== lastPlace;
-    // What was selected is gone: the selection would spread over all that came in its place.
+    // Clears the selection. Its text is gone, so it would spread over the new content.
     if (isNew) getSelection()?.empty();
-    // The button that led here is gone, too, and with it the keyboard's place.
+    // The button that had the focus is gone, so the title gets it.
     if (isNew && document.activeElement === document.body)
       document.querySelector<HTMLElement>(".new-project h1")?.focus();
     lastPlace = place;
   }
 
   function findPlace(snapshot: DesktopLocalPrepSnapshot): Place {
-    // It opens when all scans have ended once.
+    // The review opens when all scans have ended once.
     if (snapshot.approvals.env_files.status !== "needs_review") return "scans";
     if (initJob.isFollowing()) return "machine";
     const isBundleOpen = hasBundle(snapshot, choices.read()) && !bundle.isAtReview();
-    // People may begin to type while the client begins the bundle, which then lacks it.
+    // Goes back to the review if the person changed a file while the client began the bundle, which lacks that change.
     return isBundleOpen && !files.readUnsaved() ? "bundle" : "review";
   }
 

@@ -4,19 +4,19 @@ import { client } from "../client.ts";
 import { createInitJobFollower } from "../project-bundle/follow-init-job.ts";
 import { isOnItsWay } from "../project-setup/is-on-its-way.ts";
 
-/** The projects that are followed here or shown by their own page, by their ids; each with what ends the following. */
+/** By project id, functions that stop following the project. They do nothing while its own page follows it. */
 const projects = new Map<string, () => void>();
 
 /**
- * Does the client's part for the machines of begun projects while the person is elsewhere: they would wait for their key,
- * and the bundles would stay on this computer.
+ * Has the client do its part for the machines of begun projects while the person is elsewhere. Otherwise, the machines
+ * would wait for their key, and the bundles would stay on this computer.
  */
 export async function followUnseenSetups(): Promise<void> {
   const begun = await client.desktopOnboarding!.listInProgressSetups();
   for (const { repo } of begun) if (!projects.has(repo.projectId)) follow(repo);
 }
 
-/** Leaves a project to its own page, until the returned function is called. */
+/** Stops following a project while its own page follows it. The returned function starts again. */
 export function leaveToPage(repo: RepoIdentity): () => void {
   const { projectId } = repo;
   projects.get(projectId)?.();
@@ -25,7 +25,7 @@ export function leaveToPage(repo: RepoIdentity): () => void {
   return () => projects.get(projectId) === nothing && follow(repo);
 }
 
-/** For another account, to which none of them belongs. */
+/** Stops following all projects. Call it when the account changes: none of them belongs to the new one. */
 export function forgetUnseenSetups(): void {
   for (const end of projects.values()) end();
   projects.clear();
@@ -47,7 +47,7 @@ function follow(repo: RepoIdentity): void {
     if (next.phase === "complete") end();
     else if (!isOver) initJob.follow();
   };
-  // The project's own page says what is wrong.
+  // Ignores failures: the project's own page shows them.
   const ask = (request: () => Promise<AnyLocalPrepSnapshot>) => request().then(take, () => {});
   const initJob = createInitJobFollower({ ask, onChange: () => {}, readSnapshot: () => snapshot, repo });
   projects.set(repo.projectId, end);

@@ -11,22 +11,22 @@ import { showName } from "../show-name.ts";
 
 type Page = Pick<UntrackedTreeChildrenPage, "children" | "nextOffset">;
 
-/** Of a folder that is shown open from the start. */
+/** Folders with at most this many entries are open from the start. */
 const MAX_OPENED = 20;
 
 interface Surroundings {
   repo: RepoIdentity;
-  /** Null where none of the files travels. */
+  /** The person's choices of what travels. Null if none of these files does. */
   choices: Pick<ReviewChoiceActions, "chooseFile" | "read"> | null;
 }
 
 /** What the entries share. */
 interface Tree extends Surroundings {
-  /** What stays here by default. */
+  /** The paths that stay on this computer by default. */
   defaults: readonly string[];
 }
 
-/** Fills itself once it stands in the page, which then leaves it alone: thousands of files are drawn only once. */
+/** Draws its content once, when it is added to the page. Later renderings skip it: there may be thousands of files. */
 class UntrackedFiles extends HTMLElement {
   surroundings!: Surroundings;
 
@@ -56,7 +56,7 @@ class UntrackedFiles extends HTMLElement {
 
 customElements.define("untracked-files", UntrackedFiles);
 
-/** A project's new files, and those whose changes git is told to pass over, for the person to say which of them travel. */
+/** A project's new files, and those whose changes git is told to ignore. The person ticks which of them travel. */
 export function untrackedFiles(repo: RepoIdentity, choices: Surroundings["choices"]): Child {
   const key = `${repo.projectId} ${choices !== null}`;
   return Object.assign(el("untracked-files", { "data-foreign": true, "data-key": key }), {
@@ -64,7 +64,7 @@ export function untrackedFiles(repo: RepoIdentity, choices: Surroundings["choice
   });
 }
 
-/** Each box tells what its file or folder does. One in a folder that stays here can't do otherwise. */
+/** Ticks the boxes of what travels. In a folder that stays here, nothing can be ticked. */
 function tickBoxes(within: Element, { choices, defaults }: Tree): void {
   const excluded = choices && excludeFiles(defaults, choices.read().files);
   for (const box of within.querySelectorAll("input")) {
@@ -74,7 +74,7 @@ function tickBoxes(within: Element, { choices, defaults }: Tree): void {
   }
 }
 
-/** The last entry of a list: puts the next ones before itself, the first at once, and goes when nothing is left. */
+/** The button at a list's end. Loads the first entries at once and more at a click, and disappears after the last. */
 function listEnd(load: (offset: number) => Promise<Page>, tree: Tree, isTop = false): HTMLElement {
   let offset = 0;
   const button = el("button", { onclick: showNext });
@@ -117,7 +117,7 @@ function entry(node: UntrackedTreeNode, tree: Tree, isTop = false): HTMLElement 
   if (isFile) return el("li", {}, el("label", { class: "file" }, facts));
 
   const list = el("ul");
-  // From the start, where not all is here: pages have an order of their own.
+  // If some children are missing, load all of them page by page: the pages have another order than `children`.
   const loadPage = (offset: number) =>
     client.desktopInit!.enumerateUntrackedTreeChildren({ repo: tree.repo, dirPath: path, offset });
   const fill = () => {

@@ -35,7 +35,7 @@ export function portRules(machine: MachineSummary, actions: Actions): Child {
           event.preventDefault();
           const form = event.target as HTMLFormElement;
           const rule = readRule(new FormData(form, event.submitter));
-          // The first rule that fits a port counts, and people mean their newest.
+          // Only the first rule that fits a port counts, so a new rule goes before the older ones.
           if (await save({ rules: [rule, ...rules] })) form.reset();
         },
       },
@@ -59,7 +59,7 @@ function describeSpan(first: number, last: number): string {
   return first === last ? String(first) : `${first}-${last}`;
 }
 
-/** The service refuses what is no port. */
+/** Checks nothing: the service refuses invalid ports. */
 function readRule(fields: FormData): ProjectPortForwardingRule {
   const read = (name: string) => String(fields.get(name) ?? "").trim();
   const [startPort = Number.NaN, endPort = startPort] = read("remote").split("-").map(Number);

@@ -10,7 +10,7 @@ const REMARKS: { [Status in LocalPreviewRouteStatus]?: string } = {
 
 /** Addresses on this computer that lead to one machine, whichever is selected. */
 export function stableAddresses(machine: MachineSummary, { localPreview }: PageState, actions: Actions): Child {
-  // The client takes a moment to follow the selection. A click on a guess could undo what the person had chosen.
+  // Waits until the client has followed the selection: a guessed checkbox could make people undo their own choice.
   if (localPreview?.executionInstanceId !== machine.instanceId) return null;
   const { enabled, entries, wakeOnRequest } = localPreview;
   return [

@@ -18,10 +18,10 @@ const CATEGORIES: Record<BundleInventoryCategoryName, string> = {
   agent_thread_history: "Conversations",
 };
 
-/** Shown of each category. */
+/** How many of its largest files each category lists. */
 const LARGEST_COUNT = 8;
 
-/** A bundle while it is made, once it is ready, and on its way. */
+/** Shows a bundle while it is prepared, once it is ready, and during its upload. */
 export function bundleView(
   snapshot: DesktopLocalPrepSnapshot,
   actions: BundleActions,

@@ -3,12 +3,12 @@ import type { ProjectRequests } from "../project-setup/create-scan-actions.ts";
 import { excludeFiles, type FileChoices } from "../project-setup/file-choices.ts";
 import type { ReviewChoiceActions } from "../project-setup/review-choices.ts";
 
-/** A repository without commits is nothing but new files, which would travel if they weren't a choice of their own. */
+/** Leaves out new files explicitly: those of a repository without commits would travel otherwise. */
 const NO_WORK = { copyLocalChanges: false, copyUntrackedIndependently: true, includeUntrackedArchives: false };
 
 export type BundleActions = ReturnType<typeof createBundleActions>;
 
-/** What people can do between the approval and the machine. */
+/** The person's actions after approving a project, until it has a machine. */
 export function createBundleActions({
   ask,
   choices,
@@ -31,9 +31,9 @@ export function createBundleActions({
     onChange();
   };
   return {
-    /** Whether the person has gone back to the review of a bundle. */
+    /** Whether the person has gone back from the bundle to the review. */
     isAtReview: () => isAtReview,
-    /** Until the client has done what was asked for. */
+    /** True until the client has answered all requests. */
     isWaiting: () => waiting > 0,
     showReview: goTo(true),
     showBundle: goTo(false),
@@ -48,11 +48,11 @@ export function createBundleActions({
       });
     },
     upload: () => askOnce(() => desktopInit.uploadPreparedBundle(describeProject())),
-    /** Gives the machine up, and not the project. */
+    /** Gives up the machine, but keeps the project. */
     rebuild: () => askOnce(() => desktopInit.resetForBundleRebuild(describeProject())),
   };
 
-  /** Of what has come since the person chose, the defaults hold. */
+  /** For files that are newer than the person's choices, the defaults apply. */
   async function chooseFiles(files: FileChoices) {
     const copyLocalChanges = true;
     if (Object.keys(files).length === 0) return { copyLocalChanges };

@@ -19,15 +19,15 @@ const RETRY_MS = 5_000;
 /** Follows the service's work on a machine, and has the client do its part as soon as it is wanted. */
 export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: ProjectRequests & { onChange(): void }) {
   const desktopInit = client.desktopInit!;
-  /** The last one that the client named; empty while the service has no bundle. */
+  /** The id of the job that the client last named; empty while the service has no bundle. */
   let jobId = "";
   let job: InitJob | null = null;
-  /** What the client has been asked for, as long as the job wants it. After a retry, another machine wants the key. */
+  /** The name of the request that the job needs now, else empty: after a retry, another machine needs the key again. */
   let asked = "";
   let stop = () => {};
   const describeJob = () => ({ jobId, projectFingerprint: repo.fingerprint, projectId: repo.projectId });
   return {
-    /** Call it with each snapshot. */
+    /** Call it after each new snapshot. */
     follow(): void {
       const { backendJob, upload } = readSnapshot();
       const isCommitted = upload.status === "committed" || upload.status === "key_envelope_sent";
@@ -41,7 +41,7 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
       if (known) stop = desktopInit.subscribeProgress(describeJob(), hear);
     },
     isFollowing: () => jobId !== "",
-    /** Null once the service has given it up. */
+    /** The job as last reported. Null if there is none yet, or the service has given it up. */
     readJob: () => job,
     retry: () => ask(() => desktopInit.retryRecoverableFailure(describeJob()).then(readSnapshot)),
     stop(): void {
@@ -50,7 +50,7 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     },
   };
 
-  /** The client passes on what the service says. */
+  /** Receives the service's reports, which the client passes on. */
   function hear(progress: unknown): void {
     const { job: next } = progress as { job?: InitJob | null };
     if (next !== undefined) take(next);
@@ -65,7 +65,7 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
     if (wanted && isNew) void fulfil(wanted);
   }
 
-  /** Tries until it is done or no longer wanted: nobody else asks the client for it. */
+  /** Repeats the request until it succeeds or is no longer wanted: nothing else asks the client for it. */
   async function fulfil({ name, request }: Wanted): Promise<void> {
     let isDone = false;
     await ask(async () => {
@@ -94,7 +94,7 @@ export function createInitJobFollower({ ask, onChange, readSnapshot, repo }: Pro
   }
 }
 
-/** What the machine needs of the client. */
+/** A request that the client has to make so that the job can go on. */
 interface Wanted {
   name: string;
   request(): Promise<AnyLocalPrepSnapshot>;

@@ -21,7 +21,7 @@ export interface MachineActions extends Pick<Actions, "ask" | "go"> {
   initJob: InitJobFollower;
 }
 
-/** How the service makes a machine of the bundle. */
+/** Shows how far the service is with making a machine of the bundle. */
 export function machineView(
   { phase, repo: { alias } }: Pick<DesktopLocalPrepSnapshot, "phase" | "repo">,
   { ask, bundle, go, initJob }: MachineActions,
@@ -29,7 +29,7 @@ export function machineView(
   const job = initJob.readJob();
   const disabled = bundle.isWaiting();
   if (job?.phase === "complete") {
-    // The client deletes it only now.
+    // The client deletes its bundle only after the job is complete.
     const text =
       phase === "complete" ? "This computer keeps no copy of the bundle." : "The bundle here is being deleted.";
     return {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createLatestChoice } from "./create-latest-choice.ts";
 
-test("quick changes show at once, and the newest is the one that is kept", async () => {
+test("quick changes show at once, and only the newest is kept", async () => {
   const sent: { selection: object; end: PromiseWithResolvers<void> }[] = [];
   const choice = createLatestChoice((selection) => {
     const end = Promise.withResolvers<void>();

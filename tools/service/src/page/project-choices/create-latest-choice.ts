@@ -1,10 +1,10 @@
 import type { Selection } from "./selection.ts";
 
-/** Sends a choice that people change quickly: one at a time, the newest last, and shows it at once. */
+/** For a choice that people change quickly: shows it at once, and sends one change at a time, the newest last. */
 export function createLatestChoice(send: (selection: Selection) => Promise<unknown>) {
   let wanted: Selection | null = null;
   return {
-    /** What the person sees, given what the client keeps. */
+    /** The choice to show: the person's newest while it is being sent, else `kept`, the client's. */
     read: (kept: Selection): Selection => wanted ?? kept,
 
     async choose(selection: Selection): Promise<void> {

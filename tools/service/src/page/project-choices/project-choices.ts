@@ -13,14 +13,14 @@ import { createLatestChoice } from "./create-latest-choice.ts";
 import { publicKeys } from "./public-keys.ts";
 import { signedCommits } from "./signed-commits.ts";
 
-/** A year of work leaves thousands of conversations. */
+/** How many conversations are listed at first: a year of work leaves thousands. */
 const CONVERSATIONS_AT_ONCE = 20;
 
 type Surroundings = Pick<Actions, "ask"> & { repo: RepoIdentity };
 
 const createChoices = defineForeignElement("project-choices", showChoices);
 
-/** What of this computer travels along with a project, for the person to decide. */
+/** Lets the person decide what else on this computer travels along with a project. */
 export function projectChoices(repo: RepoIdentity, { ask }: Pick<Actions, "ask">): Child {
   return createChoices(repo.projectId, { ask, repo });
 }
@@ -57,7 +57,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
     draw();
   }
 
-  /** For what takes a while: nothing else of this kind begins meanwhile. */
+  /** Runs work that takes a while, and ignores further requests until it has ended. */
   async function attemptAlone(work: () => Promise<AnyLocalPrepSnapshot>): Promise<void> {
     if (isBusy) return draw();
     isBusy = true;
@@ -77,7 +77,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
 
   function drawSnapshot(found: DesktopLocalPrepSnapshot): Child {
     const { agentConfig, agentThreadHistory, gitSigningSetup, warnings } = found;
-    // A look that failed has found nothing, which doesn't mean that there is nothing. The project's warnings tell of it.
+    // A scan that failed looks like one that found nothing. Only the project's warnings tell them apart.
     const hasFailed = (look: string) => warnings.some(({ code }) => code === `desktop_agent_${look}_scan_failed`);
     const isComplete =
       agentConfig && agentThreadHistory && gitSigningSetup && !hasFailed("config") && !hasFailed("thread");
@@ -118,7 +118,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
     ];
   }
 
-  /** The client may have ended in the middle of it. */
+  /** Looks again for what can travel along: the client may have quit before it had found everything. */
   function lookAgain(): void {
     void attemptAlone(() => desktopInit.skipLocalPrepScans({ repo }));
   }
@@ -130,7 +130,7 @@ function showChoices(target: Element, { ask, repo }: Surroundings): () => void {
         return desktopInit.setGitSigningSetup({ repo, mode, copyConfirmed: mode === "copy" });
       });
     if (mode !== "copy") return void choose();
-    // Until the person has confirmed it, the earlier choice stands.
+    // Shows the earlier choice until the person has confirmed the new one.
     draw();
     ask({
       title: "Copy your private key?",

@@ -9,7 +9,7 @@ export function listChosen(items: readonly Item[], selection: Selection): string
   return items.map(({ id }) => id).filter((id) => selection[id]);
 }
 
-/** The selection with another choice among these items; the others stay as they are. */
+/** Returns the selection with only the chosen ones selected among these items. Other items stay as they are. */
 export function changeSelection(selection: Selection, items: readonly Item[], chosen: readonly string[]): Selection {
   const isChosen = new Set(chosen);
   return { ...selection, ...Object.fromEntries(items.map(({ id }) => [id, isChosen.has(id)])) };

@@ -13,13 +13,13 @@ const FORMATS = { openpgp: "OpenPGP", ssh: "SSH" };
 /** How the project's commits are signed here, and how its machine is to sign them. */
 export function signedCommits(
   { plan, selectedMode, status }: GitSigningDecision,
-  /** Null while nothing is being set up. */
+  /** The mode that is being set up, if any. */
   wantedMode: GitSigningMode | null,
   onChoose: (mode: GitSigningMode) => unknown,
 ): Child {
   const own = plan?.profiles.filter(isOwn) ?? [];
   const copyProblem = findCopyProblem(own);
-  // Where nothing is signed here, nobody has to choose.
+  // If commits aren't signed on this computer, no decision is needed, and "Don't sign" is preselected.
   const chosenMode = selectedMode ?? (status === "needs_decision" ? null : "skip");
   return el(
     "section",
@@ -87,21 +87,21 @@ function names(repos: readonly GitSigningRepoPlan[]): Child {
   return repos.map(({ repoDisplayName }, index) => [index > 0 && ", ", showName(repoDisplayName)]);
 }
 
-/** Null when the person's own keys can go to a machine. */
+/** Says why the person's own keys can't go to a machine; null if they can. */
 function findCopyProblem(own: readonly GitSigningProfile[]): string | null {
   if (own.length === 0) return "There is no key of yours that signs here.";
   const problem = own.find(({ copyAvailability }) => !copyAvailability.available);
   return problem ? (problem.copyAvailability.detail ?? "This key can't be copied.") : null;
 }
 
-/** A repository's settings choose the key, and whoever wrote the project may have written them. */
+/** Shows the key's path: the project's author may have chosen the key, in the repository's settings. */
 function describeCopy({ copyAvailability: { material, passphraseProtected, sourcePaths } }: GitSigningProfile): Child {
   const what = material === "gnupghome" ? "all private keys in" : "your private key";
   const limit = passphraseProtected && "Yours needs a passphrase, which agents can't enter: their commits fail. ";
   return [`The machine gets ${what} `, showName(sourcePaths[0] ?? ""), ". ", limit];
 }
 
-/** After a choice, the plan also holds the keys that the client made for it. */
+/** Whether the key is the person's own. After a choice, the plan also holds keys that the client has made. */
 function isOwn({ copyAvailability }: GitSigningProfile): boolean {
   return copyAvailability.material !== null;
 }

@@ -8,10 +8,10 @@ import type { FileChoices } from "./file-choices.ts";
 
 /** What a person decides in the review. The page keeps it until a machine is made of the project. */
 export interface ReviewChoices {
-  /** Items of which the person decided whether they travel, by `keyOf`. */
+  /** Whether items travel, as far as the person has decided that. The keys come from `keyOf`. */
   travels: Readonly<Record<string, boolean>>;
   files: FileChoices;
-  /** What they tell the machine's agents. */
+  /** What the person tells the machine's agents. */
   instructions: string;
   approval: Approval | null;
 }
@@ -26,12 +26,12 @@ export function travels(item: SetupReviewItem, choices: Pick<ReviewChoices, "tra
   return choices.travels[keyOf(item)] ?? item.included;
 }
 
-/** The same after another scan, which may list other things before it. */
+/** Identifies an item, also after another scan, which may change its place in the list. */
 export function keyOf({ section, subtitle, title }: SetupReviewItem): string {
   return [section, title, subtitle].join("\n");
 }
 
-/** Anything that has changed since has to be approved anew. */
+/** False if the review has changed since the approval: the person then has to approve it again. */
 export function isApproved({ updatedAt }: SetupReviewState, { approval }: ReviewChoices): boolean {
   return approval?.setupReviewState.updatedAt === updatedAt;
 }

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { createFileActions } from "./create-file-actions.ts";
 import { forgetEditedFiles, saveEditedFiles, setWriter } from "./edited-files.ts";
 
-test("changes that the client refuses wait for their own account, and the person is told", async () => {
+test("keeps changes that the client refused, but only for the account that made them, and tells the person", async () => {
   const writeEnvStaging = vi.fn().mockRejectedValueOnce(new Error("no space left on device"));
   const readEnvStaging = async () => ({ content: "A=1\n" });
   vi.stubGlobal("desktopInit", { readEnvStaging, writeEnvStaging });

@@ -18,7 +18,7 @@ type ReviewedFile = Pick<EditedFile, "id" | "title">;
 interface FileActionDeps extends ProjectRequests {
   account: string | null;
   onChange(): void;
-  /** For people who have left the project. */
+  /** Shows a message also when the person has left the project. */
   tell(notice: string): void;
 }
 
@@ -27,7 +27,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
   const desktopInit = client.desktopInit!;
   const project = { account, repo };
   let lastReview: string | undefined;
-  /** For requests after which the project is as it was. */
+  /** Sends a request that doesn't change the project's snapshot. */
   const askAside = (request: () => Promise<unknown>) => ask(() => request().then(readSnapshot));
   const open = ({ id, title }: ReviewedFile, content: string) =>
     keepEditedFile({ ...project, id, title, content, saved: content, version: (readEdited()?.version ?? 0) + 1 });
@@ -39,7 +39,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
       if (file) file.content = content;
       onChange();
     },
-    /** Call it with each snapshot: scans copy the files anew. */
+    /** Call it after each new snapshot: reads the open file again if a scan may have copied it anew. */
     follow(): void {
       const review = readSnapshot().setupReviewState?.updatedAt;
       const isNew = review !== lastReview;
@@ -71,14 +71,14 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
         forgetEditedFile(file);
       }),
     close: () => askAside(async () => forgetEditedFile(readEdited())),
-    /** For a person who goes elsewhere. */
+    /** Saves the open file's changes when the person leaves the project. */
     leave(): Promise<void> {
       const file = readEdited();
       const leaving = saveLeft(file);
       if (file) file.leaving = leaving;
       return leaving;
     },
-    /** For one who comes back: until the client has taken or refused what they left, cancelling it would be too late. */
+    /** Resolves once the changes of the last visit are saved or refused. Until then, "Cancel" couldn't undo them. */
     whenLeft: async () => findEditedFile(project)?.leaving,
   };
 
@@ -88,7 +88,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
     file.saved = content;
     if (isTheirs || readEdited() !== file) return;
     file.content = content;
-    // Another field would take the keyboard away.
+    // Keep the field, as a new one would lose the focus.
     const field = document.querySelector<HTMLTextAreaElement>(".file-editor textarea");
     if (field) field.value = content;
   }
@@ -112,7 +112,7 @@ export function createFileActions({ account, ask, onChange, readSnapshot, repo, 
       ...plan.externalConfigs.map(({ shellRc }) => shellRc?.stagingId),
     ];
     if (ids.includes(file.id)) return file;
-    // Nobody can save what the machine no longer gets.
+    // The machine no longer gets this file, so changes to it can't be saved.
     forgetEditedFile(file);
     return null;
   }

@@ -3,7 +3,7 @@ import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-pre
 import { expect, test, vi } from "vitest";
 import { createScanActions } from "./create-scan-actions.ts";
 
-test("what failed is repeated also where another section's scan has succeeded since", async () => {
+test("scans a failed section again, even if the same scan has since succeeded for another section", async () => {
   const rescanSetupReview = vi.fn();
   vi.stubGlobal("desktopInit", { rescanSetupReview });
   const snapshot = {

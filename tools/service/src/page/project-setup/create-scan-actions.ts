@@ -22,9 +22,9 @@ export type ScanActions = ReturnType<typeof createScanActions>;
 export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) {
   const desktopInit = client.desktopInit!;
   const stopping = new Set<DesktopInitScanCategory>();
-  /** Beside scans that run. */
+  /** Scans being retried while others run. */
   const retrying = new Set<DesktopInitScanCategory>();
-  /** The client does one of these at a time. */
+  /** The last request in the queue. Each waits for the one before, as the client refuses simultaneous requests. */
   let last: Promise<unknown> = Promise.resolve();
   let waiting = 0;
   let chosenFocus: DesktopInitScanFocus | null = null;
@@ -33,21 +33,21 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
   const readRows = () => Object.values(readSnapshot().scanState);
   const readSections = () => readSnapshot().setupReviewState?.sections ?? [];
   return {
-    /** Until the client has stopped it. */
+    /** True from the request to stop the scan until the client has stopped it. */
     isStopping: (category: DesktopInitScanCategory) => stopping.has(category),
-    /** Until the client has done, or begun, what was asked for. */
+    /** True while requests wait for the client, but not once scans run. */
     isWaiting: () => waiting > 0 && readSnapshot().phase !== "local_scan_running",
 
     readFocus,
     chooseFocus(focus: DesktopInitScanFocus): void {
       chosenFocus = focus;
     },
-    /** Runs those that wait. */
+    /** Runs the scans that haven't run yet. */
     scanAll: () => scan(readRows().filter(({ status }) => status === "queued")),
     scan: (category: DesktopInitScanCategory) => scan([{ category }]),
     leaveOut: (category: DesktopInitScanCategory) =>
       askInTurn(() => desktopInit.skipLocalPrepScans({ ...describeScans(), scanCategories: [category] })),
-    /** Leaves out what hasn't run yet. */
+    /** Skips the scans that haven't run yet. */
     goOn: () => askInTurn(() => desktopInit.skipLocalPrepScans(describeScans())),
 
     async stop(category: DesktopInitScanCategory): Promise<void> {
@@ -64,7 +64,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
         readSections().filter((other) => other.section === section),
         feedback,
       ),
-    /** All but those that the person has left out. */
+    /** Repeats all scans but those that the person has left out. */
     rescanAll(feedback: string): Promise<void> {
       const { scanState } = readSnapshot();
       return rescan(
@@ -82,7 +82,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     return ask(() => turn);
   }
 
-  /** Once scans have begun, they all look in the same places. */
+  /** The person's choice counts only until the first scan has begun, as all scans look in the same places. */
   function readFocus(): DesktopInitScanFocus {
     const hasBegun = readRows().some(({ status }) => status !== "queued");
     return (!hasBegun && chosenFocus) || readSnapshot().scanFocus;
@@ -93,7 +93,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     return askInTurn(() => desktopInit.runLocalPrepScans({ ...describeScans(), scanCategories }));
   }
 
-  /** A scan that one section has repeated with success may have failed for another one before. */
+  /** Sections can share a scan: it may have failed for one, and succeeded since for another. */
   function hasFailed({ category, status }: LocalPrepScanRow): boolean {
     return status === "failed" || findFailedSections([category]).length > 0;
   }
@@ -111,7 +111,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
     }
     const retry = () => desktopInit.retryFailedSetupScans({ ...describeProject(), retryRequest: { scanCategories } });
     if (readSnapshot().phase !== "local_scan_running") return askInTurn(retry);
-    // A double click asks once.
+    // Ignores the second click of a double click.
     if (scanCategories.some((category) => retrying.has(category))) return Promise.resolve();
     for (const category of scanCategories) retrying.add(category);
     return ask(() =>
@@ -133,7 +133,7 @@ export function createScanActions({ ask, readSnapshot, repo }: ProjectRequests) 
   }
 }
 
-/** The client repeats such a scan as it was, also while others run. */
+/** Whether the scan was stopped or cut off. The client can repeat such a scan as it was, also while others run. */
 export function isInterrupted({ error }: LocalPrepScanRow): boolean {
   return /^desktop_local_codex_scan_(stopped|transport_interrupted)$/.test(error?.code ?? "");
 }

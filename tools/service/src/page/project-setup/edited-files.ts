@@ -4,29 +4,29 @@ import { describeFailure } from "../format.ts";
 
 /** The machine's copy of a file, while the person changes it. */
 export interface EditedFile {
-  /** Whose project it is. */
+  /** The account that the project belongs to. */
   account: string | null;
   repo: RepoIdentity;
   id: string;
   title: string;
-  /** As the person has typed it. */
+  /** The text as the person has typed it. */
   content: string;
-  /** As the machine would get it now. */
+  /** The text that the machine would get now. */
   saved: string;
-  /** Counts what the client has sent for it: the person's typing isn't drawn over with anything older. */
+  /** Goes up when the client's text replaces what the person has typed, so that the page makes a new text field. */
   version: number;
-  /** Ends when the client has what the person left there, or has refused it. */
+  /** Set when the person leaves the project. Resolves when the client has saved or refused the last changes. */
   leaving?: Promise<void>;
 }
 
-/** People who leave don't wait longer for a client that is silent. */
+/** How long `saveEditedFiles` waits for a client that doesn't answer. */
 const PATIENCE_MS = 5_000;
 
-/** One of each project, also while the person is elsewhere. There are secrets in them, so only memory holds them. */
+/** At most one for each account's project, kept while the person is elsewhere. Only in memory: files hold secrets. */
 const files = new Set<EditedFile>();
-/** Projects that the client is giving up, by their ids. Until it has, nobody changes their files or has them saved. */
+/** The ids of projects that the client is giving up. Meanwhile, their files can't be changed or saved. */
 export const givenUp = new Set<string>();
-/** The client writes for whoever is signed in. */
+/** The account that is signed in: the client writes only its files. */
 let writer: string | null = null;
 
 export const hasChanges = ({ content, saved }: EditedFile): boolean => content !== saved;
@@ -36,7 +36,7 @@ export function findEditedFile({ account, repo }: Pick<EditedFile, "account" | "
   return [...files].find(isWanted) ?? null;
 }
 
-/** Opens one in place of the project's last. */
+/** Makes this the project's open file, in place of the one before it. */
 export function keepEditedFile(file: EditedFile): void {
   forgetEditedFile(findEditedFile(file));
   files.add(file);
@@ -45,16 +45,16 @@ export function keepEditedFile(file: EditedFile): void {
 
 export function forgetEditedFile(file: EditedFile | null): void {
   if (file) files.delete(file);
-  // Nobody can leave a page that listens and hangs.
+  // Removed as soon as it isn't needed: with this listener, people can't leave a page that hangs.
   if (files.size === 0) removeEventListener("beforeunload", saveEditedFiles);
 }
 
-/** Those of somebody who leaves; others may come back to theirs. */
+/** Call it when an account signs out or is switched away from. Other accounts keep their files. */
 export function forgetEditedFiles(account: string | null): void {
   for (const file of files) if (file.account === account) forgetEditedFile(file);
 }
 
-/** Has the client write it, with what the person types meanwhile. */
+/** Has the client save the file, with what the person types meanwhile. */
 export async function saveEditedFile(file: EditedFile): Promise<void> {
   const { account, id, repo, title } = file;
   try {
@@ -69,7 +69,7 @@ export async function saveEditedFile(file: EditedFile): Promise<void> {
   }
 }
 
-/** Has the client write all that the person at the page has changed. Gives what people read when it can't, or is silent. */
+/** Has the client save the signed-in account's changes. Returns a message if the client refuses or doesn't answer. */
 export function saveEditedFiles(): Promise<string | null> {
   const isWanted = (file: EditedFile) => file.account === writer && !givenUp.has(file.repo.projectId);
   const changed = [...files].filter((file) => isWanted(file) && hasChanges(file));

@@ -1,7 +1,10 @@
-/** New and hidden files and folders of which the person decided whether they travel. A folder's path ends with "/". */
+/**
+ * The person's decisions on which files and folders travel, by path: new ones, and tracked files whose changes git is
+ * told to ignore. A folder's path ends with "/".
+ */
 export type FileChoices = Readonly<Record<string, boolean>>;
 
-/** Gives the paths that stay here, out of those that do so by default. A folder keeps all that lies in it. */
+/** The paths that don't travel: the defaults, changed by the person's choices. A folder's path covers all in it. */
 export function excludeFiles(defaults: readonly string[], choices: FileChoices): Set<string> {
   const excluded = new Set(defaults);
   for (const [path, travels] of Object.entries(choices)) {
@@ -11,7 +14,7 @@ export function excludeFiles(defaults: readonly string[], choices: FileChoices):
   return excluded;
 }
 
-/** Whether a folder around it stays here, and so the file or folder itself whatever was chosen for it. */
+/** Whether the path lies in a folder that doesn't travel. Then it doesn't, either, whatever was chosen for it. */
 export function liesInExcluded(path: string, excluded: ReadonlySet<string>): boolean {
   for (let end = path.indexOf("/"); end >= 0 && end < path.length - 1; end = path.indexOf("/", end + 1)) {
     if (excluded.has(path.slice(0, end + 1))) return true;
@@ -19,9 +22,9 @@ export function liesInExcluded(path: string, excluded: ReadonlySet<string>): boo
   return false;
 }
 
-/** As the client keeps the path of a node in the tree of files. */
+/** The path of a file or folder in the form in which the client lists excluded ones. */
 export function toChoicePath({ kind, path }: { kind: "directory" | "file"; path: string }): string {
-  // The slash comes first: a folder's name may end with a blank.
+  // Add the slash before trimming, as a folder's name may end with a space.
   const text = kind === "directory" ? `${path}/` : path;
   const names = text.trim().replaceAll("\\", "/").split("/").filter(Boolean);
   return names.join("/") + (kind === "directory" ? "/" : "");

@@ -2,7 +2,7 @@ import { type Child, el } from "../dom.ts";
 import type { FileActions } from "./create-file-actions.ts";
 import type { EditedFile } from "./edited-files.ts";
 
-/** Changes the copy of a file that the machine gets. */
+/** A form in which people edit the machine's copy of a file. */
 export function fileEditor(file: EditedFile, actions: FileActions): Child {
   const text = el("textarea", {
     ...{ spellcheck: "false", rows: 12, "aria-label": file.title },

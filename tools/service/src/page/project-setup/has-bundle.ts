@@ -1,7 +1,7 @@
 import type { DesktopLocalPrepSnapshot } from "@orvane/init-prep/state/local-prep-snapshot";
 import type { ReviewChoices } from "./approval.ts";
 
-/** Whether a bundle is made or there that holds what the person has approved last. */
+/** Whether there is a bundle of what the person approved last, or one is being made. */
 export function hasBundle(
   { bundle, phase, setupReviewState }: DesktopLocalPrepSnapshot,
   { approval }: ReviewChoices,

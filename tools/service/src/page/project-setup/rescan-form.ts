@@ -2,7 +2,7 @@ import { type Child, el } from "../dom.ts";
 
 export const LOSES_EDITS = "Found files are copied anew, without your changes to them.";
 
-/** Asks what to tell the scan, which goes on where it had ended. */
+/** Asks for feedback to a scan, which then goes on from where it ended. */
 export function rescanForm({
   key,
   label,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 
-test("each account reviews a folder's project by itself", async () => {
+test("keeps the review choices of two accounts for the same project apart", async () => {
   vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
   const { createReviewChoices } = await import("./review-choices.ts");
   const [mira, tomas] = ["mira@orvane.example", "tomas@orvane.example"].map((account) =>

@@ -4,7 +4,7 @@ import { buildApproval, keyOf, type ReviewChoices } from "./approval.ts";
 
 export type ReviewChoiceActions = ReturnType<typeof createReviewChoices>;
 
-/** Several accounts may take up the same folder, each in its own way. */
+/** Includes the account: several accounts may set up the same folder, each with choices of its own. */
 export interface ReviewedProject {
   account: string | null;
   projectId: string;
@@ -13,7 +13,7 @@ export interface ReviewedProject {
 const draftOf = ({ account, projectId }: ReviewedProject) => `review of ${projectId} by ${account}`;
 const NO_CHOICES: ReviewChoices = { travels: {}, files: {}, instructions: "", approval: null };
 
-/** Keeps what a person decides in a project's review, also for the next page. Every change takes the approval back. */
+/** Keeps what a person decides in a project's review, also after a reload. Every change takes the approval back. */
 export function createReviewChoices(project: ReviewedProject, onChange: () => void) {
   const id = draftOf(project);
   const read = (): ReviewChoices => ({ ...NO_CHOICES, ...JSON.parse(readDraft(id) || "null") });
@@ -36,7 +36,7 @@ export function createReviewChoices(project: ReviewedProject, onChange: () => vo
   };
 }
 
-/** For a project that is given up. */
+/** Call it when the project is given up. */
 export function forgetReviewChoices(project: ReviewedProject): void {
   saveDraft(draftOf(project), "");
 }

@@ -120,7 +120,7 @@ export function reviewSection(
     }
   }
 
-  /** The copy that people can change. */
+  /** The machine's copy of the item's file; null if people can't edit it. */
   function findFile({ source, sourceIndex, title }: SetupReviewItem) {
     const { envFiles, externalConfigs } = setupReviewState!.setupPlan;
     const envFile = source === "env_file" ? envFiles[sourceIndex] : null;
@@ -130,7 +130,7 @@ export function reviewSection(
   }
 }
 
-/** What matters most comes first; the rest shows when the person points at it. */
+/** Shows the first two lines, which matter most. All of them are in the tooltip. */
 function describe({ detailLines, subtitle, title }: SetupReviewItem): Child {
   const lines = [...new Set([subtitle, ...detailLines])].filter((line) => line && line !== title);
   return el("span", { title: lines.join("\n") }, showName(lines.slice(0, 2).join(" · ")));

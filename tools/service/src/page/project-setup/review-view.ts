@@ -7,14 +7,14 @@ import { machineNotice } from "./machine-notice.ts";
 import { LOSES_EDITS, rescanForm } from "./rescan-form.ts";
 import { type ReviewActions, reviewSection } from "./review-section.ts";
 
-/** What follows the approval. */
+/** What people can do after the approval. */
 interface NextStep {
   isWaiting(): boolean;
   prepare(): unknown;
   showBundle(): unknown;
 }
 
-/** What the scans have found, for the person to change and approve. */
+/** The scans' findings, for the person to change and approve. */
 export function reviewView(
   snapshot: DesktopLocalPrepSnapshot,
   actions: ReviewActions & { bundle: NextStep },

@@ -13,7 +13,7 @@ const SCANS: Record<DesktopInitScanCategory, [title: string, subject: string]> =
   services: ["Programs", "How the app starts, and which other programs it needs"],
 };
 
-/** New env files that it doesn't ignore travel with the other new files, and stand with them in the review. */
+/** Not "Nothing found": there may be env files that git doesn't ignore. The review lists them with other new files. */
 export const NO_ENV_FILES = "Nothing that git ignores";
 
 /** The five scans, each with what it does, and what the person can do about it. */

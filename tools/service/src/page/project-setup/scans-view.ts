@@ -13,7 +13,7 @@ export function scansView(snapshot: DesktopLocalPrepSnapshot, actions: ScanActio
   const unfinished = rows.filter(({ status }) => status === "running" || status === "rescanning");
   const begunCount = rows.length - queued.length;
   const doneCount = begunCount - unfinished.length;
-  // The last steps are no scans, and have only their message.
+  // When all scans have ended, this shows the message of the last steps.
   const progress = unfinished.length > 0 ? `${doneCount} of ${begunCount} done` : currentMessage;
   return {
     content: [

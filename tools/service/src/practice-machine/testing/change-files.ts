@@ -6,15 +6,15 @@ const NEW =
   "new.txt -n :x ü/é.txt app/[n].ts src/new.js src/build/new.js key.pem .env config/.env.local debug.log cache/c cache/d \
 coverage/r.html node_modules/p/i.js dist/out.js .claude/worktrees/w/w.txt".split(" ");
 
-/** Changes up to six files of a repository, each in any way that people have. */
+/** Changes up to six files of a repository, each in one of the ways in which people change files. */
 export function changeFiles(
   { dice, work }: { dice: Dice; work: WorkFolder },
   folder: string,
-  /** What a sparse checkout leaves out. */
+  /** The folder that a sparse checkout leaves out, such as "src/". The default fits no path. */
   leftOut = "/",
 ): void {
   const entries = work.askGit(folder, "ls-files", "-t", "-z").split("\0");
-  // Git refuses much for those in a conflict. Its own files would change all others.
+  // Leaves out files in conflicts, for which git refuses many commands, and those such as .gitignore, which affect all.
   const usual = entries.filter((entry) => /^H (?!\.git)/.test(entry)).map((entry) => entry.slice(2));
   const tracked = new Set(usual.filter((path) => !path.startsWith(leftOut) && work.isFile(`${folder}/${path}`)));
   const pick = () => dice.pick([...tracked]);
@@ -71,7 +71,7 @@ export function changeFiles(
     return free.length > 0 ? dice.pick(free) : `${work.steps.length}.txt`;
   }
 
-  /** For changes after which git refuses others. */
+  /** Picks a file for a change, and hides it from later ones, which git would refuse. */
   function take(): string {
     const path = pick();
     tracked.delete(path);

@@ -1,7 +1,7 @@
 export interface Dice {
   /** True with this probability. */
   chance(probability: number): boolean;
-  /** From 0 to this number. */
+  /** A number from 0 to `most`. */
   count(most: number): number;
   pick<Item>(items: readonly Item[]): Item;
   /** Keeps each with this probability. */
@@ -20,7 +20,7 @@ export function createDice(seed: number): Dice {
     some: (items, probability) => items.filter(() => chance(probability)),
   };
 
-  /** Mulberry32: small, and even enough. */
+  /** Mulberry32: small, and random enough. */
   function roll(): number {
     state = (state + 0x6d2b79f5) | 0;
     let value = Math.imul(state ^ (state >>> 15), state | 1);

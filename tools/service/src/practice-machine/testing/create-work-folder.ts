@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { findEntry } from "@orvane/init-prep/git/find-entry";
 import { createTestProject } from "@orvane/init-prep/testing/create-test-project";
 
-/** A folder that keeps account of all that is done in it. Paths begin there. */
+/** A folder that records all that is done in it. Paths are relative to it. */
 export type WorkFolder = ReturnType<typeof createWorkFolder>;
 
 export function createWorkFolder() {
@@ -40,7 +40,7 @@ export function createWorkFolder() {
     },
   };
 
-  /** Each content has a word of its own, and says where it comes from. */
+  /** Writes a line with `what`, the path and a unique word, by which it can be found elsewhere. */
   function write(path: string, what: string): void {
     words += 1;
     put(path, `${what} /${path} tok${words}x`);

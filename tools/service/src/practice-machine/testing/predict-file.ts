@@ -2,16 +2,16 @@ import { liesInExcluded, toChoicePath } from "../../page/project-setup/file-choi
 import type { WorkingFolder } from "./read-work.ts";
 import type { ShownProject } from "./send-project.ts";
 
-/** What a machine has to have of a file. */
+/** What a machine must have of one of the project's files. */
 export interface Prediction {
-  /** Null for no file. */
+  /** The file's content; null if the machine must not have the file. */
   content: string | null;
-  /** What was staged before, which the patches bring along. */
+  /** The content that git has staged or committed, which may arrive, too. */
   staged?: string;
   reason: string;
 }
 
-/** A project as it lies here, and as its pages have shown it. */
+/** A project's files on this computer, and what the pages have shown of them. */
 export interface SentProject {
   files: ReadonlyMap<string, string>;
   /** The innermost first. */
@@ -22,8 +22,8 @@ export interface SentProject {
 const NO_HISTORY = { head: new Map<string, string>(), index: new Map<string, string>(), leftOutFolders: [] };
 
 /**
- * A file that the pages have shown as travelling is there as it lies here. Else it is there as git has it, or not at all. Null
- * where the pages say nothing.
+ * Predicts a file on the machine. If the pages have shown it as travelling, it has the same content as here; otherwise,
+ * it is there as git has it, or not at all. Null where the pages say nothing.
  */
 export function predictFile(path: string, { files, folders, shown }: SentProject): Prediction | null {
   const here = files.get(path) ?? null;
@@ -40,13 +40,13 @@ export function predictFile(path: string, { files, folders, shown }: SentProject
     reason,
   });
 
-  // The nearer decision holds.
+  // What was decided for the file itself counts, or else for the nearest folder above it.
   const decided = listPlaces(path).find((each) => shown.reviewed.has(each) || isExcluded(each, shown));
   const isReviewed = decided === undefined ? undefined : shown.reviewed.get(decided);
   if (!isOwn && decided !== path && /(^|\/)(build|dist|node_modules|worktrees)\//.test(path)) return null;
-  // A folder brings what git doesn't have.
+  // A ticked folder brings only what git doesn't have.
   if (isReviewed && (decided === path || !known.has(inFolder))) return travels("ticked in the review");
-  // A deletion has nothing to hide.
+  // A staged deletion travels all the same: it has nothing to hide.
   if (isReviewed === false) return stays("unticked in the review", known.has(inFolder) ? head : known);
   if (!isOwn) {
     if (folder && !folder.listed.has(inFolder)) return stays("ignored");
@@ -57,7 +57,7 @@ export function predictFile(path: string, { files, folders, shown }: SentProject
     const isTicked = shown.takesChanges && !shown.excluded.has(node) && !liesInExcluded(node, shown.excluded);
     return isTicked ? travels("ticked in the tree") : stays("unticked in the tree");
   }
-  // Git has only a pointer to it.
+  // Git has only a pointer to a large file.
   const isLarge = here?.startsWith("link to") === false && head.get(inFolder)?.startsWith("version https://git-lfs");
   if (!shown.changes.has(path)) return isLarge ? travels("large") : stays("unchanged");
   if (isLarge && !folder?.isSubmodule) return travels("large and changed");
@@ -74,7 +74,7 @@ function listPlaces(path: string): string[] {
   return parts.map((_part, index) => parts.slice(0, parts.length - index).join("/"));
 }
 
-/** Whether a machine gets the history of a folder. Of others that travel, it has the files alone. */
+/** Whether a machine gets the history of a folder. If not, it may still get the files. */
 export function bringsHistory(
   folder: WorkingFolder,
   { folders, shown }: Pick<SentProject, "folders" | "shown">,
@@ -87,7 +87,7 @@ export function findOuterFolder({ prefix }: WorkingFolder, folders: readonly Wor
   return folders.find((each) => each.prefix !== prefix && prefix.startsWith(each.prefix));
 }
 
-/** Whether a folder's stashes bring along what the person has left out. */
+/** Whether a folder's stashes stay here, because they hold what the person has left out. */
 export function doStashesStay({ head, prefix, stashed }: WorkingFolder, shown: ShownProject): boolean {
   return stashed.some((content) => {
     const path = /\/work\/app\/(.*) tok/.exec(content)?.[1] ?? "";
@@ -101,7 +101,7 @@ function isLeftOut(path: string, isNew: boolean, { excluded, reviewed, takesChan
     string,
     string,
   ];
-  // A new file may lie where there is a folder now.
+  // A stashed new file may have the path of a folder that exists now.
   const isNewLeftOut = isNew && (excluded.has(folder) || liesInExcluded(file, excluded));
   return !takesChanges || reviewed.get(path) === false || excluded.has(file) || isNewLeftOut;
 }

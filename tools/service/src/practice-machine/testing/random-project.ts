@@ -3,15 +3,15 @@ import { changeFiles } from "./change-files.ts";
 import { createDice, type Dice } from "./create-dice.ts";
 import { createWorkFolder } from "./create-work-folder.ts";
 
-/** A project as somebody could have it after a few odd weeks. */
+/** A random project with what real work leaves in Git, such as stashes, submodules and merge conflicts. */
 export interface RandomProject {
-  /** Goes on rolling where the project ends. */
+  /** The dice that made the project, for further choices by the same seed. */
   dice: Dice;
-  /** Holds the project and the other repositories that it knows. */
+  /** Holds the project and the repositories from which its submodules were cloned. */
   workRoot: string;
   homeDir: string;
   projectRoot: string;
-  /** Shell commands by which anybody gets the same project, then as comments what was ticked for it. */
+  /** Shell commands that make the same project again, then a comment for each choice in the review. */
   steps: string[];
 }
 
@@ -55,7 +55,7 @@ export function createRandomProject(seed: number): RandomProject {
     change(folder, hasCommits ? growRepo(folder) : undefined);
   }
 
-  /** Gives the folder that a sparse checkout leaves out. */
+  /** Adds commits, and at random much else. Returns the folder that a sparse checkout leaves out, if there is one. */
   function growRepo(folder: string): string | undefined {
     commit(folder);
     const hasBranch = dice.chance(0.3);
@@ -123,11 +123,11 @@ export function createRandomProject(seed: number): RandomProject {
   function stash(folder: string): void {
     for (const name of ["a.txt", ".env", "stashed.txt"]) write(`${folder}/${name}`, "stashed");
     git(folder, "stash", "push", "--quiet", ...dice.pick([[], ["--include-untracked"], ["--all"]]));
-    // Nothing runs without it.
+    // Most people write a new .env at once: nothing runs without it.
     if (dice.chance(0.7)) write(`${folder}/.env`, "new");
   }
 
-  /** As tools do, to undo what an agent has done. */
+  /** Keeps changes in a ref of its own, as tools do to undo what an agent has done. */
   function keepSnapshot(folder: string): void {
     for (const name of ["a.txt", ".env", "snapshot.txt"]) write(`${folder}/${name}`, "in a snapshot");
     git(folder, "stash", "push", "--quiet", "--all");
@@ -136,13 +136,13 @@ export function createRandomProject(seed: number): RandomProject {
     if (dice.chance(0.3)) git(folder, "pack-refs", "--all");
   }
 
-  /** Only a log then knows of it. */
+  /** Makes a commit and undoes it, so that only the reflog still has it. */
   function takeBackCommit(folder: string): void {
     commitMistake(folder);
     git(folder, "reset", "--quiet", dice.pick(["--mixed", "--hard"]), "HEAD~1");
   }
 
-  /** The stash still builds on it. */
+  /** Leaves a stash that builds on a commit which was undone. */
   function stashOnMistake(folder: string): void {
     const secret = commitMistake(folder);
     write(`${folder}/a.txt`, "stashed on a mistake");
@@ -153,7 +153,7 @@ export function createRandomProject(seed: number): RandomProject {
     } else git(folder, "reset", "--quiet", dice.pick(["--mixed", "--hard"]), "HEAD~1");
   }
 
-  /** Its commits are gone, and their files are in one of the main branch. */
+  /** Leaves a stash that builds on a branch which was squashed into the main one and deleted. */
   function stashOnMergedBranch(folder: string): void {
     git(folder, "switch", "--quiet", "--create", "topic");
     for (const content of ["on a merged branch", "on a merged branch, changed"]) {
@@ -206,7 +206,7 @@ export function createRandomProject(seed: number): RandomProject {
     }
   }
 
-  /** The repository around it once asked for a commit that none of its branches has. */
+  /** Makes the outer repository's history record a commit that is on none of the submodule's branches. */
   function recordOnNoBranch(inner: string): void {
     const [outer, name] = [dirname(inner), basename(inner)];
     git(inner, "switch", "--quiet", "--detach");
@@ -218,7 +218,7 @@ export function createRandomProject(seed: number): RandomProject {
     }
   }
 
-  /** Only what isn't committed around it asks for a commit. */
+  /** Makes a commit that is on no branch, and that only the outer repository's index or one of its stashes records. */
   function askUncommitted(inner: string): void {
     const [outer, name] = [dirname(inner), basename(inner)];
     git(inner, "switch", "--quiet", "--detach");
@@ -232,7 +232,7 @@ export function createRandomProject(seed: number): RandomProject {
     git(outer, "stash", "push", "--quiet");
   }
 
-  /** To another place and back. Something was recorded there. */
+  /** Moves a submodule to another place and back. Meanwhile the repository records a commit there. */
   function moveSubmodule(folder: string, path: string): void {
     git(folder, "mv", path, "moved");
     git(folder, "commit", "--quiet", "--message=Move");
@@ -242,7 +242,7 @@ export function createRandomProject(seed: number): RandomProject {
   }
 
   function cloneSubmodule(folder: string, origin: string, path: string): void {
-    // Git then leaves its history there.
+    // `git submodule add` leaves the git directory of an existing clone in the submodule's folder.
     if (dice.chance(0.2)) git(".", "clone", "--quiet", origin, `${folder}/${path}`);
     const borrowed = dice.chance(0.3) ? ["--reference", join(root, origin)] : [];
     const submodule = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];

@@ -3,7 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from "
 import { join } from "node:path";
 import { gitEnvironment } from "@orvane/init-prep/git/start-command";
 
-/** The files and links below a folder, by their paths from there, without what git and the client keep for themselves. */
+/** The files and links below a folder, by their relative paths, without what git and the client keep for themselves. */
 export function readFiles(root: string): Map<string, string> {
   const paths = listPaths(root).filter((path) => !/(^|\/)\.(git|forgebay)(\/|$)|\/$/.test(path));
   return new Map(paths.map((path) => [path, readEntry(join(root, path))]));
@@ -23,41 +23,41 @@ export function listPaths(root: string, folder = ""): string[] {
   });
 }
 
-/** By git's modes. */
+/** The prefixes with which `readEntry` marks the content of special files, by git's modes. */
 const KINDS: Readonly<Record<string, string>> = { "100755": "runnable ", "120000": "link to " };
 
-/** What git says of one working folder. Paths begin there. */
+/** The state of one working folder, as git reports it. Paths are relative to it. */
 export interface WorkingFolder {
-  /** Ends with "/", but for the project's own. */
+  /** Ends with "/". Empty for the project's own folder. */
   prefix: string;
   isSubmodule: boolean;
   head: ReadonlyMap<string, string>;
   index: ReadonlyMap<string, string>;
-  /** What a sparse checkout leaves out. */
+  /** The folders that a sparse checkout leaves out, such as "src/". */
   leftOutFolders: readonly string[];
-  /** Neither ignored nor in a repository of their own. */
+  /** Files that are neither ignored nor in a repository of their own. */
   listed: ReadonlySet<string>;
-  /** All contents to which its branches and its HEAD lead. */
+  /** The contents of all files that can be reached from its branches, tags and HEAD. */
   committed: readonly string[];
-  /** Those that only its stashes have. */
+  /** The contents of files that only the folder's stashes have. */
   stashed: readonly string[];
-  /** Whether git didn't track some of these. */
+  /** Whether some of the stashed files were untracked. */
   areNewStashed: boolean;
-  /** Those to which none of its own names leads, by what asks for them in the repository around. */
+  /** The contents of commits that only the outer repository records, by the place where it records them. */
   recorded: Record<keyof RecordedCommits, readonly string[]>;
 }
 
-/** The submodules' commits that stand in a repository. */
+/** The submodules' commits that a repository records. */
 interface RecordedCommits {
   committed: readonly string[];
   staged: readonly string[];
   stashed: readonly string[];
 }
 
-/** What people know of a history. */
+/** The history that people know of, without stashes and reflogs. */
 const BRANCHES = ["--ignore-missing", "--branches", "--tags", "--remotes", "HEAD"];
 
-/** Those of a project, the innermost first. */
+/** A project's working folders, the innermost first. */
 export function readWorkingFolders(projectRoot: string): WorkingFolder[] {
   const marks = listPaths(projectRoot).filter((path) => /(^|\/)\.git\/?$/.test(path));
   const prefixes = marks.map((mark) => mark.replace(/\.git\/?$/, "")).sort((a, b) => b.length - a.length);
@@ -116,13 +116,13 @@ function readWorkingFolder(
   const stashes = entries.map((entry) => entry.split(" ")[0]!);
   const newFiles = entries.flatMap((entry) => entry.split(" ")[3] ?? []);
   const committed = readObjects(...BRANCHES);
-  // Git also lists some that only lie in other commits of its branches.
+  // Despite `--not`, git also lists some contents that other commits of the branches have.
   const known = new Set(committed);
   const readNew = (...commits: string[]) =>
     readObjects(...commits, "--not", ...BRANCHES).filter((content) => !known.has(content));
   const stashed = stashes.length > 0 ? readNew(...stashes) : [];
   const readOthers = (commits: readonly string[]) =>
-    // Other submodules have theirs.
+    // `--ignore-missing`: some of the commits belong to other submodules.
     commits.length > 0 ? readNew("--ignore-missing", ...commits) : [];
   return {
     prefix,
@@ -147,7 +147,7 @@ function listLeftOutFolders(folder: string): string[] {
   return Array.from(readFileSync(patterns, "utf8").matchAll(/^!\/(.*)$/gm), ([, path]) => path!);
 }
 
-/** The contents of all files that a git folder has, wherever they come from, by their ids. */
+/** All file contents in a repository's object database, by id, even those that no reference leads to. */
 export function readBlobs(folder: string): Map<string, string> {
   const objects = runGit(folder, ["cat-file", "--batch", "--batch-all-objects"]);
   const blobs = new Map<string, string>();

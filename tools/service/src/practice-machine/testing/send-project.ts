@@ -12,24 +12,24 @@ import { excludeFiles, toChoicePath } from "../../page/project-setup/file-choice
 import type { RandomProject } from "./random-project.ts";
 import { readFiles } from "./read-work.ts";
 
-/** What the pages have said of a project on its way, and what was ticked there. Paths begin at the project's folder. */
+/** What the pages would show of a project, and what was ticked. Paths are relative to the project's folder. */
 export interface ShownProject {
   bundleRoot: string;
   takesChanges: boolean;
-  /** Ends with "/", but for the project's own. */
+  /** Each ends with "/", except "" for the project's own folder. */
   repoPrefixes: readonly string[];
   rootEntries: readonly string[];
   changes: ReadonlySet<string>;
   /** The review's files, and whether they are ticked. */
   reviewed: ReadonlyMap<string, boolean>;
-  /** New and hidden files. The path of a folder that shows none ends with "/". */
+  /** New and hidden files. If a folder's files aren't shown, the folder itself is listed, with "/" at its end. */
   tree: ReadonlySet<string>;
-  /** Files and folders that aren't ticked in it. */
+  /** Files and folders that aren't ticked in the tree. */
   excluded: ReadonlySet<string>;
   warnings: readonly LocalPrepWarning[];
 }
 
-/** Takes a project through the pages, up to its bundle, and ticks at random. */
+/** Prepares a project's bundle by the calls that the pages would make, with random ticks. */
 export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomProject): Promise<ShownProject> {
   const { validateProjectDirectory } = createDesktopProjectSelectionService({ homeDir, pickFiles: async () => [] });
   const choice = await validateProjectDirectory({ selectedPath: projectRoot });
@@ -39,14 +39,15 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
 
   const { answers, ...scans } = createTestScans();
   const files = readFiles(projectRoot);
-  // Of a link, what it leads to would travel.
+  // Without links: what they lead to would travel in their place.
   const paths = [...files.keys()].filter((path) => !files.get(path)!.startsWith("link to"));
   const folders = [...new Set(paths.map(dirname))].filter((path) =>
     /^(cache|config|coverage|docs|infra|notes)$/.test(basename(path)),
   );
   const find = (names: RegExp, probability: number) =>
     dice.some(paths, probability).flatMap((path) => (names.test(path) ? { path } : []));
-  // What people can edit before it travels arrives as a plain file.
+  // Leaves out executable files: environment files arrive as non-executable ones, as people can edit them before they
+  // travel.
   const isPlain = ({ path }: { path: string }) => !files.get(path)!.startsWith("runnable");
   const found = { envFiles: find(/\.env[^/]*$/, 0.8).filter(isPlain), secretFiles: find(/\.(pem|yml)$/, 0.1) };
   answers.env_and_secrets = () => found;
@@ -76,7 +77,7 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
   const nodes = await openFolders(roots);
   const choices: Record<string, boolean> = {};
   const defaults = defaultExclusions.excludedPaths;
-  // The page has no boxes where nothing of it travels.
+  // The page has no boxes for these if changes don't travel.
   if (takesChanges && dice.chance(0.3)) choices[dice.pick(defaults)] = true;
   if (takesChanges && nodes.length > 0 && dice.chance(0.5)) choices[toChoicePath(dice.pick(nodes))] = false;
   const excluded = excludeFiles(defaults, choices);
@@ -118,7 +119,7 @@ export async function sendProject({ dice, homeDir, projectRoot, steps }: RandomP
     warnings,
   };
 
-  /** Gives all files and folders below, as somebody sees them who opens each folder. */
+  /** Lists these files and folders and all below them, as the page does once every folder is open. */
   async function openFolders(listed: readonly UntrackedTreeNode[]): Promise<UntrackedTreeNode[]> {
     const all: UntrackedTreeNode[] = [];
     for (const node of listed) {

@@ -14,16 +14,16 @@ const waiting = new Map<number, (answer: Answer) => void>();
 let socket: WebSocket;
 let lastId = 0;
 let files: string[] = [];
-/** What the machine has of the open file. */
+/** The open file's text on the machine, as this page last read or saved it. */
 let saved = "";
 let savedVersion = "";
-/** What saving may replace: the version that the person has seen or was told of. */
+/** The version that saving may replace: the last one that the person has seen or was warned about. */
 let knownVersion = "";
 /** Why the open file can't be shown or saved. */
 let problem: string | undefined;
 let refusedAt = 0;
 let openPath: string | null = null;
-/** What the person has typed and not saved, by file. It outlives this page, which goes when another machine's comes. */
+/** Unsaved text, by path. It is stored because opening another machine's editor closes this page. */
 const drafts = new Map<string, { text: string; version: string }>(JSON.parse(localStorage.getItem("unsaved") ?? "[]"));
 
 connect();
@@ -33,12 +33,12 @@ field.addEventListener("input", tell);
 save.addEventListener("click", () => void saveFile());
 addEventListener("keydown", (event) => {
   const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : "";
-  // Ctrl+W would end the client.
+  // Ctrl+W would close the client's window.
   if (!["f", "s", "w"].includes(command)) return;
   event.preventDefault();
   if (command === "s" && !event.repeat) void saveFile();
   if (command !== "f") return;
-  // What people look for would land in the file.
+  // Leaves the text field: people would type their search term into the file.
   field.blur();
   status.textContent = "There is no search here.";
 });
@@ -64,14 +64,14 @@ async function start(): Promise<void> {
   files = found;
   document.title = title.textContent = project;
   list.replaceChildren(...listFolder(""));
-  // After a break, what the person has typed stays.
+  // After a reconnect, the open file keeps what the person has typed.
   if (openPath !== null) return tell();
   const lastPath = localStorage.getItem("lastPath");
   if (!location.search && lastPath && files.includes(lastPath)) history.replaceState(null, "", addressOf(lastPath));
   await openFile();
 }
 
-/** Its folders and then its files; a folder's own are listed once it opens. */
+/** The entries of a folder: its subfolders, then its files. A subfolder's entries are listed once it opens. */
 function listFolder(folder: string): HTMLElement[] {
   const inside = files.filter((path) => path.startsWith(folder)).map((path) => path.slice(folder.length));
   const folders = new Set(inside.filter((path) => path.includes("/")).map((path) => path.slice(0, path.indexOf("/"))));
@@ -130,7 +130,7 @@ async function openFile(): Promise<void> {
   tell();
 }
 
-/** Shows what agents have written, where the person has changed nothing. */
+/** Shows what agents have written in the open file, unless the person has unsaved changes there. */
 async function follow(): Promise<void> {
   const path = openPath;
   const isUntouched = () => path === openPath && field.value === saved;
@@ -140,7 +140,7 @@ async function follow(): Promise<void> {
   const { selectionStart, selectionEnd } = field;
   let start = 0;
   while (start < text.length && text[start] === saved[start]) start++;
-  // The cursor stays at its words, also between two changes.
+  // Keeps the cursor at the same words, also if the text has changed both above and below them.
   const move = (place: number) => {
     if (place <= start) return place;
     const from = Math.max(0, place - 20);
@@ -154,7 +154,7 @@ async function follow(): Promise<void> {
 }
 
 async function saveFile(): Promise<void> {
-  // The second of two quick ones would replace what the first has just warned of.
+  // Ignores a habitual second Ctrl+S right after a warning that the file has changed: it would overwrite the change.
   if (save.disabled || Date.now() - refusedAt < 1_000) return;
   const [path, text] = [openPath, field.value];
   const { failure, version = knownVersion } = await ask({ path, text, version: knownVersion });
@@ -176,7 +176,7 @@ function tell(): void {
   try {
     localStorage.setItem("unsaved", JSON.stringify([...drafts]));
   } catch {
-    // There is no room for a file of several MB, but it can be saved.
+    // `localStorage` has no room for several MB. The file can still be saved on the machine.
   }
   save.disabled = isSaved || socket.readyState !== WebSocket.OPEN;
   status.textContent = problem ?? (isSaved ? "Saved" : "Not saved");
