@@ -1,6 +1,6 @@
 /**
- * Runs the client's listener as the system does, not as a part of what caused it: an error in it is the process's, and
- * a control has answered even when the client ends at once.
+ * Runs a listener of the client in a task of its own, like a system event. So an error in it becomes an uncaught
+ * exception, and the request that caused the event is answered even if the listener ends the client.
  */
 export function callClient(listener: () => void): void {
   setImmediate(listener);

@@ -13,7 +13,7 @@ async function start(options: Partial<DesktopOptions> = {}) {
   return { desktop, window };
 }
 
-test("a page is shown, seen and driven; the end leaves nothing behind", async () => {
+test("a page is shown, pictured and typed into; quitting leaves no processes or files", async () => {
   const { desktop, window } = await start();
   await desktop.waitForPage(window.page, "document.title === 'Fixture'");
   expect(window.bounds).toMatchObject({ width: 640, height: 480 });
@@ -34,7 +34,7 @@ test("a page is shown, seen and driven; the end leaves nothing behind", async ()
   expect(readdirSync(join(desktop.home, "tmp"))).toEqual([]);
 });
 
-test("the system's request to end waits for a window that saves first, also when it is repeated", async () => {
+test("SIGTERM waits for a window that saves first, also when it is sent twice", async () => {
   const { desktop } = await start({ args: ["--save-on-close"] });
   const { pid } = (await desktop.controls.state()).app;
   for (const count of [1, 2]) {
@@ -62,7 +62,7 @@ test("a second instance hands over its arguments; a killed one leaves no lock", 
   expect(await desktop.leftProcesses()).toEqual([]);
 });
 
-test("menus, dialogs, notifications and the theme answer to the controls", async () => {
+test("scripts can control menus, dialogs, notifications and the theme", async () => {
   const { desktop, window } = await start({ surroundings: { darkMode: true } });
   const { controls } = desktop;
   await controls.press(window.page, "Control+Shift+A");
@@ -91,7 +91,7 @@ test("a restart ends this run and starts another like it", async () => {
   expect(desktop.log().match(/^packaged true, arguments --kept$/gm)).toHaveLength(2);
 });
 
-test("an uncaught error is told, also a page's, and the client goes on", async () => {
+test("an uncaught error is shown, even a page's, and the client keeps running", async () => {
   const { desktop, window } = await start();
   await desktop.controls.evaluate(window.page, "void setTimeout(() => { throw new Error('Thrown in a page'); })");
   await desktop.waitForLog("Thrown in a page");
@@ -103,11 +103,11 @@ test("an uncaught error is told, also a page's, and the client goes on", async (
   expect((await desktop.exited).code).toBe(0);
 });
 
-test("the loss of Chromium is told and ends all processes", async () => {
+test("when Chromium is killed, the log says so and all processes end", async () => {
   const { desktop, window } = await start({ args: ["--with-question"] });
   await desktop.waitForPage(window.page, "document.title === 'Fixture'");
   const { userData } = (await desktop.controls.state()).app;
-  // Its own mark, a link to "host-pid".
+  // Chromium's lock, a symlink to "host-pid".
   const mark = readlinkSync(join(userData, "Chromium", "SingletonLock"));
   process.kill(Number(mark.split("-").at(-1)), "SIGKILL");
   expect((await desktop.exited).code).toBe(1);

@@ -16,13 +16,13 @@ export interface Desktop {
   readonly home: string;
   /** What a person or the system can do to the client. */
   readonly controls: RemoteControls;
-  /** The end of the started process; a client that it relaunched lives on. */
+  /** Resolves when the started process ends; a client that it relaunched lives on. */
   readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   /** All output so far. */
   log(): string;
   /** Waits until the output holds this text. */
   waitForLog(text: string, timeoutMs?: number): Promise<unknown>;
-  /** Looks at the state until there is something to return. */
+  /** Polls the state until `look` returns something truthy, and resolves to that. */
   waitFor<T>(look: (state: DesktopState) => Found<T> | Promise<Found<T>>, timeoutMs?: number): Promise<T>;
   /** Runs code in a page until its result is truthy, across navigations too. */
   waitForPage(page: number, code: string, timeoutMs?: number): Promise<unknown>;
@@ -30,7 +30,7 @@ export interface Desktop {
   picture(windowId: number): Promise<Buffer>;
   /** Where `chromium.connectOverCDP` of playwright-core finds the pages. */
   debuggingEndpoint(): Promise<string>;
-  /** Waits for the client that the ended one has relaunched; `controls` then reach that one. */
+  /** Waits until this client has ended and its successor can be reached; `controls` then go to the new one. */
   relaunched(): Promise<void>;
   /** Processes that outlive the client by more than a moment. */
   leftProcesses(): Promise<string[]>;
@@ -96,7 +96,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     [Symbol.asyncDispose]: stop,
   };
 
-  // A second instance may end before its controls can be reached.
+  // Ignores failures: a second instance may end before its controls can be reached.
   await client.connect(ended.signal).catch(() => {});
   return desktop;
 
@@ -119,7 +119,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   ): Promise<T> {
     const start = Date.now();
     const deadline = start + timeoutMs;
-    // A page that stands still never answers.
+    // Limits each look, too: a hung page never answers.
     const expired = sleep(timeoutMs, null, { ref: false });
     for (;;) {
       const found = await Promise.race([look(), expired]).catch((error: Error) => {
@@ -131,7 +131,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         const shown = page === undefined ? "" : `\nPage ${page} shows: ${await readText(page)}`;
         throw new Error(`Nothing came of ${what} in ${timeoutMs} ms.${shown}\nState: ${state}\nOutput: ${log}`);
       }
-      // Each look is work for the client, too, which is still at what the test waits for.
+      // Polls less and less often: each poll slows the client, which is still busy with what the test waits for.
       await sleep(Math.min(25 + (Date.now() - start) / 20, 200));
     }
   }

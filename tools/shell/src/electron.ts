@@ -28,13 +28,13 @@ export interface ElectronInput {
   launch: LaunchArguments;
   manifest: AppManifest;
   createBrowser(host: BrowserHost): Browser;
-  /** Starts for every link that the client opens. */
+  /** A command that gets every link that the client opens. */
   browserCommand?: string;
   /** Lets every user of this computer drive the pages. */
   allowDebuggers?: boolean;
 }
 
-/** What `electron` gives the client, and the other side of it. */
+/** The client's `electron` module, and `outside`, by which the person and the system act on the client. */
 export function createElectron({
   launch,
   manifest,
@@ -70,7 +70,7 @@ export function createElectron({
     windows: {
       closeAll: browser.closeAllWindows,
       destroyAll() {
-        // One takes along those it owns.
+        // A destroyed window takes its child windows with it, so some may be gone already.
         for (const window of browser.BrowserWindow.getAllWindows()) if (!window.isDestroyed()) window.destroy();
       },
     },
@@ -151,10 +151,10 @@ export function createElectron({
   };
 }
 
-/** As in Electron, what the system fails to do is no error of the client. */
+/** Only logs the error: as in Electron, it isn't thrown into the client. */
 function report(error: unknown): void {
   console.error(error);
 }
 
-/** The computer and the person in front of it, as the client meets them. */
+/** The parts of the shell by which the person and the system act on the client. */
 export type Outside = ReturnType<typeof createElectron>["outside"];

@@ -1,6 +1,6 @@
 import { isProcessRunning } from "@orvane/forgebay-core/is-process-running";
 
-/** Ends the run when the process that it belongs to has gone, which may have had no time to say so. */
+/** Ends the run when its owner process is gone. A killed owner can't do that itself. */
 export function endWithOwner(pid: number, end: () => void): void {
   const timer = setInterval(() => {
     if (isProcessRunning(pid)) return;

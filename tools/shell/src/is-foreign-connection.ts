@@ -3,11 +3,12 @@ import type { Socket } from "node:net";
 import { describeEnd, isOwnSocket, readTcpSockets, type TcpSocket } from "./read-tcp-sockets.ts";
 
 /**
- * Whether the kernel says that another user's program is at the other end of a connection. It doesn't name what comes from
- * outside of a container. To root nobody is foreign: the person at the computer has a browser of their own.
+ * Whether the kernel lists the other end of a connection as another user's. From inside a container it doesn't list
+ * programs outside. For root, nobody is foreign: the person at the computer has a browser that runs as another user.
  *
- * A look at the kernel's list misses a line when one beside it goes meanwhile. Another user can have that happen to theirs
- * in every third look, so where much depends on the answer it takes many. Each costs some milliseconds.
+ * A read of the kernel's table can miss an entry if the one beside it is removed at that moment. Another user can hide
+ * their own entry like this in every third read. So where much depends on the answer, the caller asks for many `looks`.
+ * Each takes some milliseconds.
  */
 export function isForeignConnection(socket: Socket, looks = 2): boolean {
   if (process.getuid!() === 0) return false;
@@ -16,7 +17,8 @@ export function isForeignConnection(socket: Socket, looks = 2): boolean {
   let peer: TcpSocket | undefined;
   for (let look = 0; !peer && look < looks; look++) peer = findSocket(far, near);
   if (peer) return !isOwnSocket(peer) && !isOutsideRoot(peer);
-  // Who has left meanwhile isn't named any more, either, nor who comes to ::1 from elsewhere. On a Mac nobody is.
+  // The table lacks the peer. If the connection is open, the peer is outside of this container. A peer that has closed
+  // it, or that reaches ::1 from another address, counts as foreign. macOS has no table, so nobody is foreign there.
   return !findSocket(near, far)?.isOpen && !readTcpSockets().next().done;
 }
 
@@ -26,8 +28,9 @@ function findSocket(local: string, remote: string): TcpSocket | undefined {
 }
 
 /**
- * A container with ids of its own has one for all whom it doesn't know. Root among them brings a forwarded port in. Where
- * the network isn't the container's own, others could have that id, too.
+ * Whether the socket may belong to root outside of the container, who forwards a port into it. In a container with user
+ * ids of its own, all unmapped outside users share one id. That counts as root's only if the container has a network of
+ * its own, too: otherwise, the socket could belong to any user of the host.
  */
 function isOutsideRoot({ inode, uid }: TcpSocket): boolean {
   const [root, network] = ["/proc/sys", "/proc/sys/net/ipv4/ip_forward"].map(

@@ -2,7 +2,9 @@ import { spawnSync } from "node:child_process";
 import type { Server, Socket } from "node:net";
 import { describeEnd, isOwnSocket, readTcpSockets } from "./read-tcp-sockets.ts";
 
-/** What the first look since has told of accepted connections, by their ends; null until then. */
+/**
+ * For each accepted connection, by its two ends: whether it is this user's own. Null until the next call of `look`.
+ */
 const expected = new Map<string, boolean | null>();
 
 /** Whether the same user, or root, is at the other end of a connection within this computer. */
@@ -10,7 +12,7 @@ export function isOwnConnection(socket: Socket): boolean {
   return expected.get(nameEnds(socket)) ?? look(socket);
 }
 
-/** Has one look tell of all connections that a server has by then: among thousands, each takes milliseconds. */
+/** Lets one call of `look` answer for all open connections: with thousands, each call would block for milliseconds. */
 export function shareLooks(server: Server): void {
   server.on("connection", (socket: Socket) => {
     const ends = nameEnds(socket);
@@ -25,7 +27,7 @@ function look(socket: Socket): boolean {
   return own.has(nameEnds(socket));
 }
 
-/** As the program at the other end has them. */
+/** Both ends as the program at the other end lists them: its own address first. */
 function nameEnds({ localAddress = "", localPort = 0, remoteAddress = "", remotePort = 0 }: Socket): string {
   return `${describeEnd(remoteAddress, remotePort)} ${describeEnd(localAddress, localPort)}`;
 }
@@ -34,10 +36,10 @@ function listOwnEnds(): string[] {
   return [...readTcpSockets()].filter(isOwnSocket).map(({ local, remote }) => `${local} ${remote}`);
 }
 
-/** Where the kernel has no such table. */
+/** Does the same as `listOwnEnds` on macOS, which has no /proc/net/tcp. */
 function listOwnEndsByProgram(): string[] {
   const args = ["-nP", "-a", "-u", String(process.getuid?.()), "-iTCP", "-Fn"];
-  // Nothing when it can't run.
+  // `stdout` is null if lsof can't run. Then no connection counts as the user's own.
   const { stdout } = spawnSync("/usr/sbin/lsof", args, { encoding: "utf8" });
   const ends = `${stdout}`.matchAll(/^n([\d.]+):(\d+)->([\d.]+):(\d+)$/gm);
   return Array.from(

@@ -3,11 +3,11 @@ import { resolve } from "node:path";
 export interface LaunchArguments {
   packaged: boolean;
   appDir: string;
-  /** What the client gets. */
+  /** The client's own arguments. */
   args: string[];
 }
 
-/** Reads `[--packaged] <appDir> [client arguments]`; null when the folder is missing. */
+/** Reads `[--packaged] <appDir> [client arguments]`; null if the arguments name no folder. */
 export function parseLaunchArguments(argv: readonly string[]): LaunchArguments | null {
   const packaged = argv[0] === "--packaged";
   const [appDir, ...args] = packaged ? argv.slice(1) : argv;

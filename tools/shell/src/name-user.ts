@@ -5,7 +5,7 @@ export function nameUser(): string {
   try {
     return userInfo().username;
   } catch {
-    // Containers run programs by ids that have no name.
+    // In a container, the user id may have no name.
     return String(process.getuid?.());
   }
 }

@@ -1,4 +1,4 @@
-/** For the person at the terminal. The console is the client's, which copies all of it to its log. */
+/** Prints a text only at the terminal. The console wouldn't do: the client copies its output to the log. */
 export function print(text: string): void {
   process.stderr.write(`${text}\n`);
 }

@@ -3,7 +3,10 @@ import { registerHooks } from "node:module";
 const MODULE_URL = "shell:electron";
 const EXPORTS = Symbol.for("shell.electron");
 
-/** Electron loads a module when it is first read, and this one has macOS watch the App Store: nobody may read them all. */
+/**
+ * Electron loads each of its modules at the first access, and loading "inAppPurchase" has macOS watch the App Store. So
+ * code that reads all of Electron's exports fails here.
+ */
 const FORBIDDEN_EXPORT = `Object.defineProperty(exports, "inAppPurchase", {
   enumerable: true,
   get() { throw new Error("Somebody reads all of Electron's modules."); },

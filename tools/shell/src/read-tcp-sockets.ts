@@ -5,18 +5,18 @@ export interface TcpSocket {
   local: string;
   remote: string;
   isListening: boolean;
-  /** Neither end has closed it. */
+  /** Whether neither end has closed the connection. */
   isOpen: boolean;
-  /** Of the user whose program has it. */
+  /** The id of the user whose program has the socket. */
   uid: number;
-  /** "0" when no program has it any more. */
+  /** "0" once no program has the socket any more. */
   inode: string;
 }
 
 const TABLES = ["/proc/net/tcp", "/proc/net/tcp6"];
 const IPV6_LOOPBACK = "00000000000000000000000001000000";
 
-/** Only Linux tells; elsewhere there are none. */
+/** Only Linux has these tables; elsewhere the list is empty. */
 export function* readTcpSockets(): Generator<TcpSocket> {
   for (const table of TABLES.filter(existsSync)) {
     for (const line of readFileSync(table, "latin1").trim().split("\n").slice(1)) {
@@ -27,20 +27,20 @@ export function* readTcpSockets(): Generator<TcpSocket> {
   }
 }
 
-/** Whether a program of this user, or of root, has it. */
+/** Whether a program of this user, or of root, has the socket. */
 export function isOwnSocket({ inode, uid }: TcpSocket): boolean {
-  // One that its program has left already counts as root's.
+  // A socket that its program has closed is listed as root's.
   return inode !== "0" && (uid === 0 || uid === process.getuid!());
 }
 
-/** In the kernel's own way. Of IPv6 only ::1 is ours: what this says of other addresses is no socket's end. */
+/** Writes an address as the kernel's tables do. Of IPv6 it knows only ::1: for others, the text matches no socket. */
 export function describeEnd(host: string, port: number): string {
   const bytes = host.replace("::ffff:", "").split(".").map(Number);
   const address = host === "::1" ? IPV6_LOOPBACK : Buffer.from(bytes).reverse().toString("hex");
   return `${address}:${port.toString(16).padStart(4, "0")}`.toUpperCase();
 }
 
-/** Programs that speak IPv6 as well have IPv4 addresses inside longer ones. */
+/** Sockets that take both IPv6 and IPv4 list an IPv4 address as an IPv6 one with this prefix. */
 function stripPrefix(end: string): string {
   return end.replace(/^0{16}FFFF0000/, "");
 }

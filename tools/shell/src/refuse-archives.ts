@@ -3,7 +3,10 @@ import { syncBuiltinESMExports } from "node:module";
 
 const READERS = ["access", "copyFile", "lstat", "open", "readFile", "readdir", "realpath", "stat"] as const;
 
-/** Electron takes each *.asar file for an archive of its own and reads no other, unless `process.noAsar` is set. */
+/**
+ * Makes reading *.asar files fail unless `process.noAsar` is set: without that, Electron expects archives of its own
+ * format.
+ */
 export function refuseArchives(): void {
   const [later, atOnce] = [fs.promises, fs] as unknown as Record<string, (...args: unknown[]) => unknown>[];
   for (const name of READERS) {
@@ -12,7 +15,7 @@ export function refuseArchives(): void {
       refuseArchive(args[0]);
       return read(...args);
     };
-    // `realpathSync` has another form as a property.
+    // Keeps the function's own properties, such as `realpathSync.native`.
     atOnce![`${name}Sync`] = Object.assign((...args: unknown[]) => {
       refuseArchive(args[0]);
       return readAtOnce(...args);

@@ -34,7 +34,7 @@ export function runClient(launch: LaunchArguments): void {
 
   const controls = createControls(outside);
   if (ORVANE_SHELL_SURROUNDINGS) controls.setSurroundings(JSON.parse(ORVANE_SHELL_SURROUNDINGS));
-  // A test stands in for the person; else there is one, at the live page.
+  // A test that brings its own socket stands in for the person. Otherwise a person uses the live page.
   const person = createPerson(electron as never, { isAlone: !!ORVANE_SHELL_SOCKET && !ORVANE_SHELL_ATTENDED });
   const socket = ORVANE_SHELL_SOCKET ?? join(findOwnTemporaryFolder(), `shell-${process.pid}`);
   serveControls({ ...person, ...controls }, socket);
@@ -43,7 +43,7 @@ export function runClient(launch: LaunchArguments): void {
   provideElectron(electron);
   refuseArchives();
   process.on("uncaughtException", (error) => {
-    // As in Electron, it goes on. A client that listens itself is left to tell.
+    // As in Electron, the process goes on. A client with a listener of its own reports the error itself.
     if (process.listenerCount("uncaughtException") > 1) return;
     electron.dialog.showErrorBox("A JavaScript error occurred in the main process", error.stack ?? String(error));
   });
@@ -51,7 +51,8 @@ export function runClient(launch: LaunchArguments): void {
   process.argv = [process.execPath, ...(launch.packaged ? [] : [launch.appDir]), ...launch.args];
   if (ORVANE_SHELL_OWNER) endWithOwner(Number(ORVANE_SHELL_OWNER), () => electron.app.exit(1));
   process.once("SIGINT", electron.app.quit);
-  // Often sent to everyone in the group, and those who started this process pass them on: a quit must outlast that.
+  // These signals often come twice: to the whole process group, and again from the parent, which passes them on. The
+  // second must not kill the process while it quits.
   for (const signal of ["SIGHUP", "SIGTERM"] as const) process.on(signal, electron.app.quit);
   (Module as unknown as { runMain(main: string): void }).runMain(manifest.main);
   setImmediate(outside.app.becomeReady);

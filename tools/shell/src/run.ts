@@ -2,7 +2,7 @@ import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { parseLaunchArguments } from "./launch-arguments.ts";
 
-// Reading this program and the client anew at every start would take longer than Chromium needs.
+// Compiling this program and the client at every start would take longer than Chromium needs.
 enableCompileCache(join(import.meta.dirname, "../../../node_modules/.cache/shell"));
 
 const launch = parseLaunchArguments(process.argv.slice(2));

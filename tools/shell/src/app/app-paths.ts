@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AppPathName } from "../../../../apps/desktop/src/platform/app.ts";
 
 export interface AppPathsInput {
-  /** Names the data folder; may change until something is stored there. */
+  /** The app's name, also used for its data folder. May change until something is stored there. */
   appName: () => string;
   /** A data folder in place of the one under the app's name. */
   userDataDir?: string;
@@ -28,7 +28,7 @@ export function createAppPaths({
         : env.XDG_CONFIG_HOME || join(home, ".config");
   const userData = () => {
     const path = userDataDir || join(appData, appName());
-    // Electron promises that it exists.
+    // Electron promises that this folder exists.
     mkdirSync(path, { recursive: true, mode: 0o700 });
     return path;
   };

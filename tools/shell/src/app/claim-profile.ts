@@ -6,7 +6,7 @@ import { type FileLock, lockFile } from "./lock-file.ts";
 
 /**
  * Waits until no other run uses this Chromium profile: a second Chromium would hand its pages over to the first.
- * A second instance of the client ends long before its turn comes.
+ * A second instance of the client never gets its turn: it finds the first one running, and quits while it waits here.
  */
 export async function claimProfile(profileDir: string, onWait: () => void): Promise<FileLock> {
   let lock = lockFile(`${profileDir}.lock`);
@@ -18,10 +18,13 @@ export async function claimProfile(profileDir: string, onWait: () => void): Prom
   return lock;
 }
 
-/** A killed run leaves its Chromium behind for a moment. The mark may also be stale and its id someone else's by now. */
+/**
+ * Whether a killed run's Chromium still runs, as it does for a moment. The answer can be wrong: if the lock is stale,
+ * another process may have the id by now.
+ */
 function isBrowserAlive(profileDir: string): boolean {
   try {
-    // Chromium's own mark, a link to "host-pid".
+    // Chromium's own lock, a symlink to "host-pid".
     const pid = Number(readlinkSync(join(profileDir, "SingletonLock")).split("-").at(-1));
     return isProcessRunning(pid);
   } catch {

@@ -19,7 +19,7 @@ export function createCommandLine(
   };
 }
 
-/** As in Electron, Chromium gets the client's switches too, but for those that the shell sets. */
+/** As in Electron, Chromium gets the client's switches too, except those that the shell sets itself. */
 export function selectChromiumSwitches(args: readonly string[]): string[] {
   return [...parseSwitches(args)]
     .filter(([name]) => name !== "user-data-dir" && !name.startsWith("remote-debugging-"))

@@ -37,7 +37,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
   const getPath = createAppPaths({ appName: () => name, userDataDir: commandLine.getSwitchValue("user-data-dir") });
   const lock = createInstanceLock(
     () => getPath("userData"),
-    // Electron holds it back until the app is ready.
+    // Electron holds this event back until the app is ready.
     ({ argv, workingDirectory, data }) =>
       void ready.promise.then(() => events.emit("second-instance", {}, argv, workingDirectory, data)),
   );
@@ -89,7 +89,7 @@ export function createApp({ events, manifest, launch, windows, openDebuggingPort
       events.emit("ready");
       ready.resolve();
     },
-    /** Another run follows this one. */
+    /** Whether another run follows this one. */
     isRestarting: () => relaunches.length > 0,
     /** The next run gets these listeners, so that nobody else can have their port meanwhile. */
     passOn(servers: Server[]) {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { lockFile } from "./lock-file.ts";
 
 export interface InstanceLock {
-  /** Takes the lock; false when another process holds it, which then gets this one's command line and data. */
+  /** Takes the lock, or returns false and sends this process's command line and data to the process that holds it. */
   request(data?: unknown): boolean;
   release(): void;
 }
@@ -15,7 +15,7 @@ export interface Newcomer {
   data?: unknown;
 }
 
-/** One instance for each data folder. All of it is synchronous: a newcomer usually ends in the same turn. */
+/** Allows one instance for each data folder. Synchronous, as a second instance usually ends right after the call. */
 export function createInstanceLock(dataDir: () => string, onNewcomer: (newcomer: Newcomer) => void): InstanceLock {
   let release: (() => void) | null = null;
   return {
@@ -28,7 +28,7 @@ export function createInstanceLock(dataDir: () => string, onNewcomer: (newcomer:
         announce(inbox, data);
         return false;
       }
-      // What lies here was meant for an owner that has gone.
+      // Drops messages that were meant for an earlier instance.
       takeAnnouncements(inbox);
       const watcher = watch(inbox, { persistent: false }, () => takeAnnouncements(inbox).forEach(onNewcomer));
       release = () => {
@@ -51,7 +51,10 @@ function announce(inbox: string, data: unknown): void {
   renameSync(draft, `${draft}.json`);
 }
 
-/** As Chromium passes a command line on: switches first, its own among them. Only `data` arrives as it was. */
+/**
+ * Sorts the arguments as Chromium passes them on: switches first, with one of its own. A client that needs the original
+ * order also passes the arguments in `data`.
+ */
 function sortArguments([program = "", ...args]: readonly string[]): string[] {
   const isSwitch = (arg: string) => arg.startsWith("--");
   const others = args.filter((arg) => !isSwitch(arg));

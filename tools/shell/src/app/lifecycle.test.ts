@@ -7,27 +7,27 @@ type Setup = (events: EventEmitter, app: Lifecycle) => void;
 const quitWhenLastWindowCloses: Setup = (events, app) => events.on("window-all-closed", app.quit);
 
 test.each<[name: string, refusals: number, setup: Setup, order: string[]]>([
-  ["a plain quit", 0, () => {}, ["before-quit", "close", "will-quit", "quit 0", "end"]],
+  ["quits in Electron's order", 0, () => {}, ["before-quit", "close", "will-quit", "quit 0", "end"]],
   [
-    "a window that closes later quits as if closed by hand",
+    "a window that first refuses to close and closes later quits the app, as if closed by hand",
     1,
     quitWhenLastWindowCloses,
     ["before-quit", "close", "window-all-closed", "before-quit", "close", "will-quit", "quit 0", "end"],
   ],
   [
-    "without a listener the last window ends the app",
+    "the app quits with its last window if nothing listens to window-all-closed",
     1,
     () => {},
     ["before-quit", "close", "before-quit", "close", "will-quit", "quit 0", "end"],
   ],
   [
-    "refused before-quit",
+    "a listener of before-quit can cancel the quit",
     0,
     (events) => events.once("before-quit", (event) => event.preventDefault()),
     ["before-quit"],
   ],
   [
-    "refused will-quit, asked again",
+    "a quit that was cancelled at will-quit starts over when asked again",
     0,
     (events, app) =>
       events.once("will-quit", (event) => {
@@ -37,7 +37,7 @@ test.each<[name: string, refusals: number, setup: Setup, order: string[]]>([
     ["before-quit", "close", "will-quit", "before-quit", "close", "will-quit", "quit 0", "end"],
   ],
   [
-    "exit asks nobody",
+    "exit ends the app without asking its windows",
     0,
     (events, app) => events.once("before-quit", () => app.exit(3)),
     ["before-quit", "quit 3", "end"],
@@ -69,7 +69,7 @@ test.each<[name: string, refusals: number, setup: Setup, order: string[]]>([
   setup(events, app);
 
   app.quit();
-  // Whatever follows does so within a few turns.
+  // All events come within a few turns.
   for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate);
   expect(seen).toEqual(order);
 });

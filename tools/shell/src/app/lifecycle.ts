@@ -4,7 +4,7 @@ import { createCancellableEvent } from "../cancellable-event.ts";
 export interface Lifecycle {
   quit(): void;
   exit(exitCode?: number): void;
-  /** Tells that the last window has closed. */
+  /** Call it when the last window has closed. */
   windowAllClosed(): void;
 }
 
@@ -49,13 +49,13 @@ export function createLifecycle({ events, windows, isReady, endProcess }: Lifecy
       return;
     }
     phase = "running";
-    // Both may have come between the refusal and the news of it.
+    // While the windows were closing, the client may have asked to quit again, or its last window may have closed.
     if (askedAgain) quit();
     else if (!closed && sawLastWindow) windowAllClosed();
   }
 
   function exit(exitCode = 0): void {
-    // Nothing that follows in the main script may run.
+    // While the main script still runs, ends the process at once, so that nothing else in it runs.
     if (!isReady()) process.exit(exitCode);
     if (phase !== "ending") end(exitCode);
   }

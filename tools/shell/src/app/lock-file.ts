@@ -7,14 +7,14 @@ export interface FileLock {
 }
 
 /**
- * Takes a lock that at most one process holds; null when another has it. It is a database's lock: the only one that
- * Node takes at once, and the system frees it when its owner dies, however that happens.
+ * Takes a lock that at most one process holds; null when another has it. It locks an SQLite database: Node has no other
+ * lock that can be taken synchronously and that the system frees when its owner dies, however that happens.
  */
 export function lockFile(path: string): FileLock | null {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const database = new DatabaseSync(path, { timeout: 0 });
   try {
-    // Its journal would need room on the disk, and without a lock nobody starts.
+    // A journal file would need disk space, and without the lock the client can't start.
     database.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
   } catch (error) {
     database.close();
@@ -31,5 +31,5 @@ export function lockFile(path: string): FileLock | null {
 
 const SQLITE_BUSY = 5;
 
-// A collected database gives up its lock.
+// Keeps the databases from being garbage-collected, which would release their locks.
 const held = new Set<DatabaseSync>();

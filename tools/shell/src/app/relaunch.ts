@@ -10,19 +10,19 @@ export interface Relaunch {
 
 const RUN = fileURLToPath(new URL("../run.ts", import.meta.url));
 
-/** Where the next run finds the first listener that it gets, among its open files. */
+/** The file descriptor of the first listener that the next run inherits. */
 export const HEIRLOOM_FD = 3;
 
-/** Starts the client anew, by default with the same arguments. */
+/** Starts the client again, by default with the same arguments. */
 export function relaunch(
   { execPath, args = process.argv.slice(1) }: Relaunch,
   { packaged, appDir }: LaunchArguments,
   heirlooms: Server[],
 ) {
-  // Unpackaged, the app's folder is itself the first argument.
+  // As in Electron, `args` begin with the app's folder unless the client is packaged.
   const shellArgs = packaged ? [RUN, "--packaged", appDir] : [RUN];
   const argv = execPath ? args : [...process.execArgv, ...shellArgs, ...args];
-  // Node tells a listener's place among the open files nowhere else.
+  // Node has no public way to get a listener's file descriptor.
   const places = heirlooms.map((server) => (server as { _handle?: { fd: number } })._handle?.fd ?? "ignore");
   const stdio: StdioOptions = ["inherit", "inherit", "inherit", ...places];
   spawn(execPath ?? process.execPath, argv, { detached: true, stdio }).unref();

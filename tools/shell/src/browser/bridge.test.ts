@@ -75,9 +75,9 @@ test("values, functions and failures cross between page, bridge and main process
     await run(`const calls = []; const result = await desktop.later((value) => { calls.push(value); return value + 1; });
       return [calls, result.nested.when.getTime(), desktop.describe(new File(["x"], "x.txt"))];`),
   ).toEqual([[1, 2], 5, "[object File]x.txt"]);
-  // Longer than any question that Chromium passes on.
+  // A long synchronous request arrives whole. Chromium would cut it if it were sent as the text of a `prompt()`.
   expect(await run(`return desktop.ask("who", "x".repeat(50000)).isMainFrame`)).toBe(true);
-  // Comes back in parts, of which one ends within a character.
+  // The answer comes in parts, of which one ends within a character.
   expect(
     await run(`const text = "😀".repeat(50000); const echoed = await desktop.invoke("echo", text, text);
       return echoed.every((it) => it === text)`),
@@ -93,7 +93,7 @@ test("values, functions and failures cross between page, bridge and main process
   log.mockRestore();
 });
 
-test("messages reach the listening page until it unsubscribes, and the page's own handlers come first", async () => {
+test("messages reach a page until it unsubscribes, and handlers for one page come before general ones", async () => {
   const window = open();
   await window.loadURL(await serve("/notes"));
   const { webContents } = window;
@@ -108,9 +108,9 @@ test("messages reach the listening page until it unsubscribes, and the page's ow
   ).toEqual(["own", 1]);
 });
 
-test("what comes during a synchronous question reaches the page in its order", async () => {
+test("messages that come during a synchronous request reach the page in their order", async () => {
   browser.ipcMain.on("ask", (event) => {
-    // The request before it may have come in the same moment.
+    // The page's `invoke` may arrive in the same moment, and has to be answered first.
     setImmediate(() => {
       event.sender.send("note", "sent");
       event.returnValue = null;
@@ -128,7 +128,7 @@ test("what comes during a synchronous question reaches the page in its order", a
   expect(notes).toEqual(["answered", "sent"]);
 });
 
-test("a page gets the answer to its question, also when it came in the middle of another page's", async () => {
+test("a page gets the response to its own synchronous request, even if the last page was still waiting", async () => {
   const questions: IpcMessageEvent[] = [];
   browser.ipcMain.on("hold", (event) => void questions.push(event));
   const window = open();
@@ -138,14 +138,14 @@ test("a page gets the answer to its question, also when it came in the middle of
   const loaded = window.loadURL(await serve("/asking", body));
   await vi.waitFor(() => expect(questions).toHaveLength(2));
   questions[0]!.returnValue = "first";
-  // Meanwhile the page must not go on.
+  // If the new page took the first page's response, it would go on during this load.
   await open().loadURL(await serve("/meanwhile"));
   questions[1]!.returnValue = "second";
   await loaded;
   expect(await window.webContents.executeJavaScript("answer")).toBe("second");
 });
 
-test("a page without a bridge script, and one that has been replaced, have no say", async () => {
+test("a replaced page gets no answer, and one without a bridge script finds nothing of the bridge", async () => {
   const asked = vi.fn();
   const answer = Promise.withResolvers<void>();
   browser.ipcMain.handle("slow", async (event) => {
@@ -181,7 +181,7 @@ test("ten thousand requests leave no memory behind", async () => {
   setFlagsFromString("--expose-gc");
   const measure = async () => {
     runInNewContext("gc")();
-    // Collected within a call, it would keep what the stack only seems to name.
+    // Asynchronous, since a collection within the call also keeps whatever the stack seems to reference.
     const page = await window.webContents.executeJavaScript(
       `gc({ type: "major", execution: "async" }).then(() => performance.memory.usedJSHeapSize)`,
     );

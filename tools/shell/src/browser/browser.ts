@@ -10,31 +10,31 @@ type BrowserPlatform = Pick<
 
 /** Electron's windows, pages and sessions on the system's Chromium. */
 export interface Browser extends BrowserPlatform {
-  /** Call it at once: windows may be made before it resolves, what they do waits for Chromium. */
+  /** Starts Chromium. Windows can be created before this resolves: what they do waits for Chromium. */
   launch(options: LaunchOptions): Promise<void>;
   /** Ends Chromium with all its processes, without asking any page. */
   close(): Promise<void>;
-  /** Also serves Chromium's debugging protocol at this port, for a switch that comes after the launch. */
+  /** Also serves Chromium's debugging protocol at this port, for clients that set the port only after the launch. */
   openDebuggingPort(port: number): Promise<void>;
-  /** Asks every window to close; false as soon as one refuses. Quitting needs it. */
+  /** Asks every window to close, before the app quits. Resolves to false as soon as one refuses. */
   closeAllWindows(): Promise<boolean>;
   /** What pages see as `prefers-color-scheme`. */
   setColorScheme(scheme: "dark" | "light"): void;
-  /** The address of the page's inspector, where debuggers are allowed. */
+  /** The address of the page's inspector; null if there is no such page. Throws unless debuggers are allowed. */
   inspectorUrl(webContentsId: number): Promise<string | null>;
   /** PNG of a window: its page with the visible views laid over it. */
   picture(windowId: number): Promise<Buffer>;
   readonly input: BrowserInput;
-  /** The person's own browser, which the client only knows as the system's: for links that leave the client. */
+  /** Stands in for the system's default browser: links that lead out of the client open there. */
   readonly personal: PersonalBrowser;
 }
 
 export interface PersonalBrowser {
   open(url: string): void;
   windows(): Window[];
-  /** The page that gets the keys; null while they go to the client. */
+  /** The page that has the keyboard focus; null while the client has it. */
   focusedPage(): WebContents | null;
-  /** Gives them back to the client's window that was used last. */
+  /** Gives the keyboard focus back to the client's window that was used last. */
   leave(): void;
 }
 

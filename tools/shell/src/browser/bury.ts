@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 
-/** Electron's objects refuse every call once they have been destroyed, except whether they were. So do some properties. */
+/** Makes a destroyed object refuse every call but `isDestroyed`, and access to these properties, as Electron's do. */
 export function bury(object: EventEmitter, ...properties: string[]): void {
   for (const name of properties) Object.defineProperty(object, name, { get: refuse });
   for (let kind = Object.getPrototypeOf(object); kind !== EventEmitter.prototype; kind = Object.getPrototypeOf(kind)) {

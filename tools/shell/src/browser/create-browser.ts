@@ -44,7 +44,7 @@ export function createBrowser(host: BrowserHost): Browser {
   const personal = createPersonalBrowser({
     ...host,
     createSession: sessions.createPersonal,
-    // Nothing that listens to the client's pages listens to these.
+    // These pages have their own `ipcMain`, so the client's listeners get nothing from them.
     createPage: (personalDesk, session, size) =>
       createContents(personalDesk, { session, size, preferences: {}, ipcMain: createIpcScope() }),
     onFocus: () => {
@@ -140,7 +140,7 @@ export function createBrowser(host: BrowserHost): Browser {
     launched.resolve({ chromium, targets: trackPageTargets(chromium.connection) });
     allowsDebuggers = options.allowDebuggers ?? false;
     if (options.debuggingPort) debuggingPort = serveDebugging(options.debuggingPort);
-    // Only the port's failure has the reason why Chromium doesn't start.
+    // If Chromium doesn't start, only the error of `debuggingPort` has the reason.
     await chromium.connection.send("Browser.getVersion").catch(() => chromium.debuggingPort);
     await debuggingPort;
   }
@@ -174,7 +174,7 @@ export function createBrowser(host: BrowserHost): Browser {
       session.permissions.settle(contents, url);
       if (hasPasskeys || !url.startsWith("https:")) return;
       hasPasskeys = true;
-      // The page may go at any moment.
+      // Ignores failures: the page may close at any moment.
       lendPasskeys(contents.channel, host.passkeys).catch(() => {});
     });
     contents.on("will-redirect", ({ url }) => session.permissions.settle(contents, url));

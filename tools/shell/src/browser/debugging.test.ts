@@ -4,7 +4,7 @@ import { startTestBrowser } from "./testing/start-test-browser.ts";
 
 const { browser, serve, writeFile } = startTestBrowser();
 
-test("an inspector sees the page and its breakpoints, but not the page's questions to the main process", async () => {
+test("an inspector sees the page and its breakpoints, but not the pauses for synchronous requests", async () => {
   const preload = writeFile(
     "preload.js",
     `const { contextBridge, ipcRenderer } = require("electron");
@@ -43,7 +43,7 @@ test("an inspector sees the page and its breakpoints, but not the page's questio
   await vi.waitFor(() => expect(stops).toEqual(["Debugger.paused"]));
   send(3, "Debugger.resume");
   expect(await stopped).toBe("answer");
-  // It comes over a connection of its own.
+  // The inspector has a connection of its own, so its event may come later.
   await vi.waitFor(() => expect(stops).toEqual(["Debugger.paused", "Debugger.resumed"]));
   inspector.close();
 });

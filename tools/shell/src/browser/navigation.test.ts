@@ -32,7 +32,7 @@ function open() {
     "did-fail-load": failure,
     "did-stop-loading": () => (webContents.isLoadingMainFrame() ? "still loading" : undefined),
   });
-  /** What happens until the page is quiet again. */
+  /** Returns the events that come until the page is quiet again. */
   const during = async (action: () => unknown, last = "did-stop-loading") => {
     events.length = 0;
     await action();
@@ -52,13 +52,13 @@ test("a window has its page's name, also when the page renames itself", async ()
     await webContents.executeJavaScript(`document.title = "${title}"`);
     await vi.waitFor(() => expect(titles.at(-1)).toBe(title));
   }
-  // Not its address, before the page has said how it is called.
+  // "/named" is the page's first title. The page's address isn't reported as a title before that.
   expect(titles).toEqual(["/named", "One", "Two"]);
 });
 
 const FINISHED = ["dom-ready", "did-finish-load", "did-stop-loading"];
 
-test("loads, links, redirects and moves within a document are told in Electron's order", async () => {
+test("loads, links, redirects and moves within a document raise events in Electron's order", async () => {
   const { webContents, during, click } = open();
   await serve("/redirect", (_request, response) => response.writeHead(302, { location: "/b" }).end());
   await serve("/b");
@@ -97,9 +97,9 @@ test("loads, links, redirects and moves within a document are told in Electron's
   ]);
 });
 
-test("nothing lies behind a page that is loaded late, except what it pushes while it starts", async () => {
+test("a window's history leaves out Chromium's blank page, but has what the first page pushes at once", async () => {
   const { webContents } = open();
-  // By then Chromium's own blank page is there.
+  // Waits until Chromium's own blank page is there.
   await webContents.executeJavaScript("0");
   await webContents.loadURL(await serve("/late"));
   await expect.poll(() => webContents.executeJavaScript("history.length")).toBe(1);
@@ -112,7 +112,7 @@ test("nothing lies behind a page that is loaded late, except what it pushes whil
   await expect.poll(() => other.getURL()).toBe(pushing);
 });
 
-test("the client can refuse what a page wants and what a server sends it to, but is not asked about its own loads", async () => {
+test("the client can refuse a page's navigations and all redirects, but is not asked about its own loads", async () => {
   const { window, webContents, during, click } = open();
   const a = await serve("/refuse", `<a id=no href="/no">no</a><a id=mail href="mailto:a@b.example">m</a>`);
   await serve("/elsewhere", (_request, response) => response.writeHead(302, { location: "/no" }).end());
@@ -132,7 +132,7 @@ test("the client can refuse what a page wants and what a server sends it to, but
   expect(requests).not.toContain("/no");
 });
 
-test("a failed load has Chromium's code, and one that another load replaces is aborted", async () => {
+test("a failed load has Chromium's error code, and a load that another one replaces is aborted", async () => {
   const { window, webContents, events, during } = open();
   const closed = createServer().listen(0, "127.0.0.1");
   await new Promise((resolve) => closed.once("listening", resolve));
@@ -161,7 +161,7 @@ test("a failed load has Chromium's code, and one that another load replaces is a
   expect(await webContents.executeJavaScript("document.title")).toBe("/second");
 });
 
-test("an answer that breaks off in the middle of its document has failed", async () => {
+test("a load fails if its response breaks off in the middle of the document", async () => {
   const { window, during } = open();
   const cut = await serve("/cut", (_request, response) => {
     response.writeHead(200, { "content-type": "text/html", "content-length": 9_000 });
@@ -176,7 +176,7 @@ test("an answer that breaks off in the middle of its document has failed", async
   ]);
 });
 
-test("a page whose process is killed tells, and loads again", async () => {
+test("a page reports that its process has crashed, and loads again", async () => {
   const { window, webContents } = open();
   const url = await serve("/crash");
   await window.loadURL(url);
@@ -187,7 +187,7 @@ test("a page whose process is killed tells, and loads again", async () => {
   expect(await webContents.executeJavaScript("document.title")).toBe("/crash");
 });
 
-test("no window opens, and nothing is requested for one", async () => {
+test("a page can't open windows, and nothing is requested for them", async () => {
   const { window, webContents, click } = open();
   const asked: string[] = [];
   webContents.setWindowOpenHandler(({ url }) => {

@@ -17,7 +17,7 @@ async function open(body: string, preload?: string) {
   return { webContents, id: webContents.id, run: (code: string) => webContents.executeJavaScript(code) };
 }
 
-test("keys reach the client first, then the page, and what is left a menu", async () => {
+test("keys reach the client first, then the page, and then a menu", async () => {
   const { webContents, id, run } = await open(`<input autofocus><script>
     keys = [];
     onkeydown = (event) => { if (event.key.length < 3) keys.push(event.key); if (event.key === "s") event.preventDefault(); };
@@ -41,7 +41,7 @@ test("keys reach the client first, then the page, and what is left a menu", asyn
   expect(await run("document.querySelector('input').value")).toBe("xHello wörld!");
 });
 
-test("a right click tells what lies under it, unless the page has a menu of its own", async () => {
+test("a right click reports what is under the pointer, unless the page has a menu of its own", async () => {
   const { webContents, id, run } = await open(`<body style="margin: 0">
     <a href="/target" style="display: block; height: 50px">link</a>
     <input value="some text" style="display: block; height: 50px; padding: 0; border: 0">
@@ -80,7 +80,7 @@ test("pages share the clipboard with the main process", async () => {
   clipboard.write({ text: "three" });
   webContents.paste();
   await vi.waitFor(async () => expect(await value()).toBe("three"));
-  // A menu may have the same keys. With Caps Lock, Shift makes a small letter.
+  // The page takes these keys, so a menu with the same keys gets none. With Caps Lock, Shift types a small letter.
   for (const key of ["V", "v"]) {
     const keys = { ...parseKeys("Control+Shift+V"), key };
     expect(await (webContents as WebContents).input.key("keyDown", keys, false), key).toBe(false);
@@ -98,7 +98,7 @@ test("pages share the clipboard with the main process", async () => {
   await vi.waitFor(async () => expect(await run("pasted")).toBe("image/png"));
 });
 
-test.each([3, 5_000])("%i lines are pasted and undone at once, and typing goes on behind them", async (count) => {
+test.each([3, 5_000])("%i lines are pasted and undone at once, and typing continues after them", async (count) => {
   const { webContents, id, run } = await open(`<textarea autofocus></textarea><script>
     inputs = [];
     oninput = ({ inputType }) => { inputs.push(inputType); };

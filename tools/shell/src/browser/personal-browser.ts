@@ -8,19 +8,19 @@ import { Window } from "./window/window.ts";
 interface PersonalBrowserDeps extends Pick<BrowserHost, "displayAt" | "onForeignLink"> {
   createSession(): ReturnType<typeof createSession>;
   createPage(desk: Desk, session: Session, size: { width: number; height: number }): WebContents;
-  /** One of its windows takes the focus from the client's. */
+  /** Called when one of these windows takes the focus from the client's. */
   onFocus(): void;
-  /** Goes back to the client's window that was used last. */
+  /** Focuses the client's window that was used last. */
   focusClient(): void;
 }
 
 const SIZE = { width: 900, height: 680 };
 const WEB_ADDRESS = /^(https?|about|blob|data):/;
 
-/** Windows with a page each that share nothing with the client's but the clipboard. */
+/** A browser of the person's own, a window for each page. It shares nothing with the client but the clipboard. */
 export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowser & { blur(): void } {
   let session: Session | null = null;
-  /** Those that the person has left for the client. */
+  /** Windows that lie behind the client's, since the person went back to the client. */
   const aside = new WeakSet<Window>();
   const desk = createDesk(
     {
@@ -50,7 +50,7 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
     },
   };
 
-  /** In a window that shows the page already, so that a link clicked again and again leaves one. */
+  /** Uses a window that shows the page already, so that a link clicked again and again opens only one. */
   function open(url: string): void {
     const { href } = new URL(url);
     const shown = desk.windows().find(({ webContents }) => webContents.getURL() === href);
@@ -71,9 +71,9 @@ export function createPersonalBrowser(deps: PersonalBrowserDeps): PersonalBrowse
       details.preventDefault();
       deps.onForeignLink(details.url);
     });
-    // Nobody could answer its question.
+    // Leaves the page without its "beforeunload" question, which nobody could answer.
     webContents.on("will-prevent-unload", (event) => event.preventDefault());
-    // The page itself says what went wrong.
+    // Ignores a failure: the page itself says what went wrong.
     webContents.loadURL(url).catch(() => {});
   }
 

@@ -18,7 +18,7 @@ async function open(url: string, partition?: string): Promise<PlatformWebContent
   return window.webContents;
 }
 
-/** An origin of its own for each test. */
+/** Starts a server, which gives a test an origin of its own. */
 async function startServer(): Promise<{ url: string; headers: Record<string, unknown>[] }> {
   const headers: Record<string, unknown>[] = [];
   const server = createServer((request, response) => {
@@ -38,7 +38,7 @@ async function startServer(): Promise<{ url: string; headers: Record<string, unk
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, headers };
 }
 
-test("a page's workers start, and the client's headers go with their scripts", async () => {
+test("a page's workers start, and requests for their scripts have the client's headers", async () => {
   const server = createServer(({ headers, url }, response) => {
     const isScript = url === "/worker.js";
     response.setHeader("content-type", isScript ? "text/javascript" : "text/html");
@@ -73,7 +73,7 @@ test("partitions keep their storage apart and in memory, and can be emptied", as
   expect(await own.executeJavaScript(read)).toBe("null");
 });
 
-test("the client's rules decide what a page may use", async () => {
+test("the client's handlers decide which permissions a page gets", async () => {
   const { url } = await startServer();
   const session = browser.session.fromPartition(`p${++lastPartition}`);
   const asked: unknown[] = [];
@@ -103,7 +103,7 @@ test("the client's rules decide what a page may use", async () => {
   ]);
 });
 
-test("the client marks and refuses requests and the handshakes of sockets, and those alone that it wants", async () => {
+test("the client can refuse requests, and add headers to some requests and WebSocket handshakes", async () => {
   const [marked, foreign] = [await startServer(), await startServer()];
   const session = browser.session.fromPartition(`p${++lastPartition}`);
   const socketUrl = marked.url.replace("http", "ws");
@@ -129,7 +129,7 @@ test("the client marks and refuses requests and the handshakes of sockets, and t
   ]);
 });
 
-test("a page tells how its document was answered, and that it wants to save a file", async () => {
+test("a page reports its document's HTTP status, and that it wants to save a file", async () => {
   const page = await open(await serve("/lists"), `p${++lastPartition}`);
   const heard: unknown[] = [];
   page.on("did-navigate", (_event, url, code) => heard.push([new URL(url).pathname, code]));
@@ -144,7 +144,7 @@ test("a page tells how its document was answered, and that it wants to save a fi
   expect(heard).toEqual(["download", ["/gone", 410]]);
 });
 
-test("the main process's own requests take the pages' way to the network", async () => {
+test("the main process's own requests go through the pages' network stack", async () => {
   const ask = (url: string, redirect?: "manual") =>
     new Promise((resolve) => {
       const request = browser.net.request({ url, redirect });
@@ -189,7 +189,7 @@ test("the main process's own requests take the pages' way to the network", async
   expect(events).not.toHaveBeenCalled();
 });
 
-test("the client answers a session's requests in a site's place, and the site's passkeys work there", async () => {
+test("the client can answer a session's requests in place of a site, whose passkeys then work", async () => {
   const url = "https://shop.example:8443/";
   const visit = async (method: "create" | "get", options: string) => {
     const partition = `p${++lastPartition}`;
@@ -213,7 +213,7 @@ test("the client answers a session's requests in a site's place, and the site's 
   const account = `rp: { name: "Shop" }, user: ${user}, pubKeyCredParams: ${pubKeyCredParams},
     authenticatorSelection: { residentKey: "required" }`;
   await visit("create", account);
-  // Takes the first one's place.
+  // The second passkey replaces the first one.
   const created = await visit("create", account);
   expect(created).toEqual(["https://shop.example:8443", "1", expect.any(String)]);
   expect(await visit("get", "")).toEqual(created);

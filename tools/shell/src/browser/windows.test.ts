@@ -23,7 +23,7 @@ function open(options: WindowOptions = {}): { window: PlatformWindow; events: st
 
 const page = (contents: PlatformWebContents, code: string) => contents.executeJavaScript(code);
 
-test("a window's state is kept, told, and seen by its page", async () => {
+test("a window keeps its state, reports changes by events, and shows the state to its page", async () => {
   const { window, events } = open({ minWidth: 600 });
   await window.loadURL(await serve("/state"));
   const state = () =>
@@ -56,7 +56,7 @@ test("a window's state is kept, told, and seen by its page", async () => {
   );
 });
 
-test("the focus moves between windows, and a child goes with its parent", async () => {
+test("the focus moves between windows, and a child window closes with its parent", async () => {
   const { window: first, events } = open();
   const { window: child } = open({ parent: first, show: false });
   expect(browser.BrowserWindow.getFocusedWindow()).toBe(first);
@@ -121,7 +121,7 @@ test("views lie over the window's page, with pages, sizes and focus of their own
   expect(window.webContents.isFocused()).toBe(true);
   await view.webContents.loadFile(writeFile("loud.html", "x"));
   expect(view.webContents.isFocused()).toBe(true);
-  // The client puts its views away as soon as the window's page ends.
+  // The client may still change its views when the window's page is destroyed. That must not fail.
   window.webContents.once("destroyed", () => view.setVisible(true));
   window.destroy();
 });
@@ -138,7 +138,7 @@ test("pictures show the part to which a zoomed page is scrolled", async () => {
   expect(colors).toEqual(["ff0000", "0000ff"]);
 });
 
-test("pictures come also while the page changes its document", async () => {
+test("a window's picture can be taken while its page loads a new document", async () => {
   const { window } = open();
   const pictures: Promise<Buffer>[] = [];
   const url = await serve("/pictured", (_request, response) => {

@@ -14,7 +14,7 @@ export type RemoteControls = Remote<Controls & Person>;
 
 export interface ControlClient {
   controls: RemoteControls;
-  /** Waits until the run serves its controls; again after a relaunch. */
+  /** Waits until the run serves its controls. Call it again after a relaunch. */
   connect(signal: AbortSignal): Promise<void>;
   close(): void;
 }
@@ -27,7 +27,7 @@ export function createControlClient(path: string): ControlClient {
   return {
     controls: new Proxy({} as RemoteControls, {
       get: (_target, call: string) =>
-        // An awaited object must not look like a promise.
+        // Without this, `await` would take the controls for a promise.
         call === "then" ? undefined : (...args: unknown[]) => request(call, args),
     }),
     async connect(signal) {

@@ -3,7 +3,7 @@ import { callClient } from "../call-client.ts";
 import type { Outside } from "../electron.ts";
 import type { PowerChange } from "../system/power.ts";
 
-/** How the computer stands; what is left out stays. */
+/** The computer's state. What is left out stays as it is. */
 export interface Surroundings {
   darkMode?: boolean;
   displays?: PlatformDisplay[];
@@ -13,7 +13,7 @@ export interface Surroundings {
 
 export type Controls = ReturnType<typeof createControls>;
 
-/** The computer around the client, which only this shell can change. */
+/** Controls that only this shell has, and not Electron, such as changes to the computer around the client. */
 export function createControls(outside: Outside) {
   const { browser, power, safeStorage, screens, theme } = outside;
 

@@ -19,7 +19,7 @@ export function serveControls(controls: object, path: string): Server {
       line.send(await answer(controls, request as ControlRequest)),
     );
   });
-  // The path may be too long for a socket. The person can do without.
+  // Only logs an error, as when the path is too long for a socket: people can use the client without these controls.
   server.on("error", (error) => console.error(`No script can control this client: ${error.message}`));
   const umask = process.umask(0o077);
   server.listen(path);

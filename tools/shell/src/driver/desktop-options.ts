@@ -9,6 +9,6 @@ export interface DesktopOptions {
   /** A home folder to use again; by default a new one, which `stop` removes. */
   home?: string;
   surroundings?: Surroundings;
-  /** Somebody at the live page answers dialogs, menus and notifications. */
+  /** Whether somebody at the live page answers dialogs, menus and notifications. */
   isAttended?: boolean;
 }

@@ -3,12 +3,12 @@ import { compileForElectron } from "../../../compile-for-electron.ts";
 import { findElectron } from "../../../find-electron.ts";
 import type { DesktopOptions } from "./desktop-options.ts";
 
-/** Whether tests run the client in real Electron, which takes a screen, real or virtual. */
+/** Whether tests run the client in real Electron, which needs a real or virtual screen. */
 export const inElectron = !!process.env.ORVANE_IN_ELECTRON;
 
 const PERSON = fileURLToPath(new URL("../person/join-electron.ts", import.meta.url));
 
-/** The start of a command line, up to the client's folder. */
+/** The command line that starts the client in Electron, without the client's folder, which has to follow. */
 export async function findElectronCommand({ isAttended, packaged, surroundings }: DesktopOptions): Promise<string[]> {
   if (isAttended || packaged || surroundings) {
     throw new Error("Electron runs no test as installed, at the live page or in other surroundings.");

@@ -8,7 +8,7 @@ export interface MarkedProcess {
   command: string;
 }
 
-/** The processes that were started with this text in their environment, wherever their parents went. */
+/** The processes that were started with this text in their environment, also those whose parents have ended. */
 export function findMarkedProcesses(mark: string): MarkedProcess[] {
   if (process.platform === "darwin") return findOnMac(mark);
   if (process.platform !== "linux") return [];
@@ -20,13 +20,13 @@ export function findMarkedProcesses(mark: string): MarkedProcess[] {
       const command = readFileSync(`/proc/${name}/cmdline`, "utf8").replaceAll("\0", " ").trim();
       return state === "Z" ? [] : [{ pid: Number(name), parent: Number(parent), command }];
     } catch {
-      // Gone in the meantime, or someone else's.
+      // The process has ended in the meantime, or is another user's.
       return [];
     }
   });
 }
 
-/** Asks the outermost of them to end, then makes them all. */
+/** Sends SIGTERM to the topmost of the marked processes, and later SIGKILL to all that are left. */
 export async function endMarkedProcesses(mark: string, patienceMs: number): Promise<void> {
   const found = findMarkedProcesses(mark);
   const pids = new Set(found.map(({ pid }) => pid));
@@ -45,10 +45,10 @@ export async function areGone(mark: string, patienceMs: number): Promise<boolean
   return true;
 }
 
-/** Its `ps` prints the environment behind the command, with blanks between. */
+/** On macOS, `ps` prints the environment after the command, separated by blanks. */
 function findOnMac(mark: string): MarkedProcess[] {
   const options = ["-axEww", "-o", "pid=,ppid=,command="];
-  // Started with an environment of its own, it would find itself.
+  // With an inherited mark in its environment, `ps` would find itself.
   const { stdout } = spawnSync("/bin/ps", options, { encoding: "utf8", env: {}, maxBuffer: 100_000_000 });
   return [...stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm)].flatMap(([, pid, parent, command]) =>
     `${command} `.includes(mark.replaceAll("\0", " "))
@@ -61,6 +61,6 @@ function kill(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal);
   } catch {
-    // It ended by itself.
+    // The process ended by itself.
   }
 }

@@ -37,7 +37,7 @@ export async function spawnShell(
   });
 }
 
-// They would lead back to the real home.
+// Unset, since these variables would name folders of the real home.
 const NO_USER_FOLDERS = {
   XDG_CACHE_HOME: undefined,
   XDG_CONFIG_HOME: undefined,

@@ -1,10 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** Leaves the live page's address in the client's data folder, for this user's eyes alone, until the process ends. */
+/** Keeps the live page's address in the client's data folder until the process ends. Only this user can read it. */
 export function noteAddress(dataDir: string, address: string): void {
   const path = pathIn(dataDir);
-  // An older file could be open to others.
+  // Writing to an existing file would keep its permissions, which may let others read it.
   rmSync(path, { force: true });
   writeFileSync(path, address, { mode: 0o600 });
   process.once("exit", () => rmSync(path, { force: true }));

@@ -7,9 +7,9 @@ import { createAdmission } from "./admission.ts";
 
 const [OWNER, OTHER, STRANGER] = [4_242, 4_343, 65_534];
 let unnamed = "";
-/** How many looks at the kernel's list miss that one. */
+/** How many reads of the kernel's table leave out the socket called `unnamed`. */
 let vainLooks = 0;
-/** Whose the system's settings are, and those of the network. */
+/** The user ids that own `/proc/sys` and the network's settings in it. */
 let owners = [0, 0];
 
 vi.mock("node:fs", async (load) => {
@@ -31,20 +31,20 @@ vi.mock("../read-tcp-sockets.ts", async (load) => {
 });
 
 test.runIf(process.platform === "linux" && process.getuid!() === 0).each([
-  { whose: "the owner's", user: OWNER, getsIn: true },
-  { whose: "the owner's, by IPv6", user: OWNER, address: "::1", getsIn: true },
-  { whose: "the owner's, by a mapped address", user: OWNER, address: "::ffff:127.0.0.1", getsIn: true },
-  { whose: "root's", user: 0, getsIn: true },
-  { whose: "one outside of the container", user: OTHER, isUnnamed: true, getsIn: true },
-  { whose: "root's outside of a container with its own ids", user: STRANGER, owners: [STRANGER, 0], getsIn: true },
-  { whose: "a stranger's who shares its network", user: STRANGER, owners: [STRANGER, STRANGER], getsIn: false },
-  { whose: "nobody's, outside of containers", user: STRANGER, getsIn: false },
-  { whose: "any, where root is the owner", owner: 0, user: OTHER, getsIn: true },
-  { whose: "another user's", user: OTHER, getsIn: false },
-  { whose: "another user's that looks miss", user: OTHER, vainLooks: 9, getsFiles: true, getsIn: false },
-  { whose: "another user's that has left", user: OTHER, hasLeft: true, getsIn: false },
-  { whose: "another user's that left long ago", user: OTHER, hasLeft: true, isUnnamed: true, getsIn: false },
-])("who has the address and gets in, or not: $whose", async ({ address = "127.0.0.1", getsIn, owner, ...who }) => {
+  { whose: "the owner", user: OWNER, getsIn: true },
+  { whose: "the owner by IPv6", user: OWNER, address: "::1", getsIn: true },
+  { whose: "the owner by a mapped IPv4 address", user: OWNER, address: "::ffff:127.0.0.1", getsIn: true },
+  { whose: "root", user: 0, getsIn: true },
+  { whose: "a user outside of the container", user: OTHER, isUnnamed: true, getsIn: true },
+  { whose: "root outside of an id-mapped container", user: STRANGER, owners: [STRANGER, 0], getsIn: true },
+  { whose: "a user outside, on the same network", user: STRANGER, owners: [STRANGER, STRANGER], getsIn: false },
+  { whose: "the user nobody without a container", user: STRANGER, getsIn: false },
+  { whose: "another user where root is the owner", owner: 0, user: OTHER, getsIn: true },
+  { whose: "another user", user: OTHER, getsIn: false },
+  { whose: "another user whom the first reads miss", user: OTHER, vainLooks: 9, getsFiles: true, getsIn: false },
+  { whose: "another user who has disconnected", user: OTHER, hasLeft: true, getsIn: false },
+  { whose: "another user who disconnected long ago", user: OTHER, hasLeft: true, isUnnamed: true, getsIn: false },
+])("with the right address, $whose gets in: $getsIn", async ({ address = "127.0.0.1", getsIn, owner, ...who }) => {
   const { receive, mayConnect } = createAdmission("secret");
   owners = who.owners ?? [0, 0];
   const server = createServer().listen(0, address);

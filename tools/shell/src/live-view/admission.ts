@@ -5,18 +5,18 @@ import { isForeignConnection } from "../is-foreign-connection.ts";
 import { nameUser } from "../name-user.ts";
 
 export interface Admission {
-  /** The name of the file that an invited request wants, or why it gets none. */
+  /** The requested file's name, or the reason for the refusal, which is empty if the address is wrong. */
   receive(request: IncomingMessage): { file: string } | { file: null; refusal: string };
-  /** Whether the request for a socket comes from the page itself. */
+  /** Whether a request for a WebSocket comes from the page itself. */
   mayConnect(request: IncomingMessage): boolean;
 }
 
-/** The names under which only this computer answers. People forward the port over ssh, so any will do. */
+/** Host names that mean the browser's own computer. Any port is allowed, as people forward it over ssh. */
 const LOOPBACK_HOST = /^(localhost|127\.0\.0\.1|\[::1\])(:\d{1,5})?$/;
 
 /**
- * Lets in who knows the secret, which is the address's first folder, and no site that had its own name lead here. Other
- * users of this computer may have read the address in the list of programs, where a browser was started with it.
+ * Admits requests whose path begins with the secret. Refuses sites that made their own host name resolve to this
+ * computer (DNS rebinding), and its other users: they may have read the address in the command line of a browser.
  */
 export function createAdmission(secret: string): Admission {
   const folder = `/${secret}/`;
@@ -38,7 +38,7 @@ export function createAdmission(secret: string): Admission {
   function mayConnect(request: IncomingMessage): boolean {
     const { host, origin } = request.headers;
     if (receive(request).file !== "" || origin !== `http://${host}`) return false;
-    // The page's files are no secret. Who has a socket has the client.
+    // Checks more thoroughly than for the page's files, which are no secret: a socket gives control of the client.
     return !isForeignConnection(request.socket, 30);
   }
 }

@@ -2,13 +2,13 @@ import type { Rectangle } from "../../../../apps/desktop/src/platform/events.ts"
 import type { Window } from "../browser/window/window.ts";
 
 /**
- * Keeps windows within a screen that changes its size, each as far from its sides as it was. One that nobody has moved
- * since gets its own size back where there is room again. One that is larger all around, or whose least size is too large,
- * fills the screen.
+ * Keeps windows within a screen that changes its size, in the same relative position. When there is room again, each
+ * gets its old size back, unless somebody has moved or resized it meanwhile. A window that is larger than the screen in
+ * both directions, or whose minimum size doesn't fit, is maximised.
  */
 export function createWindowArranger() {
   const placed = new WeakMap<Window, { from: Rectangle; area: Rectangle; to: Rectangle }>();
-  /** What windows had before they were too large for the screen. */
+  /** The bounds that windows had before they were maximised for lack of room. */
   const filling = new WeakMap<Window, Rectangle>();
   return (windows: Window[], before: Rectangle, now: Rectangle): void => {
     for (const window of windows) {
@@ -20,7 +20,7 @@ export function createWindowArranger() {
         window.setBounds(fitInto(former, now, now));
         continue;
       }
-      // One without a frame has its place from the client alone.
+      // Only the client places windows without a frame.
       if (window.isMaximized() || window.isFullScreen() || !window.abilities().frame) continue;
       const bounds = window.getBounds();
       const last = placed.get(window);
@@ -37,7 +37,7 @@ export function createWindowArranger() {
   };
 }
 
-/** For a window that no longer fills the screen: one that is too large for it gets most of it. */
+/** Moves a restored window onto the screen. If it is too large, it gets at most 90 % of the width and height. */
 export function bringIntoReach(window: Window, area: Rectangle): void {
   const bounds = window.getBounds();
   if (!hasRoom(bounds, area)) {
@@ -45,7 +45,7 @@ export function bringIntoReach(window: Window, area: Rectangle): void {
     const height = Math.min(bounds.height, area.height * 0.9);
     window.setBounds({ x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2, width, height });
   }
-  // It may have a least size.
+  // Fits the size that the window really got: a minimum size may have kept it larger.
   window.setBounds(fitInto(window.getBounds(), area, area));
 }
 

@@ -1,4 +1,4 @@
-/** A field whose pop-up Chromium draws where no picture shows it. Its place counts in the page's pixels. */
+/** A field whose pop-up is missing in Chromium's pictures. `createWatchedPage` scales its place to window pixels. */
 export interface PopupField {
   x: number;
   y: number;
@@ -17,14 +17,14 @@ export interface Look {
 
 export interface BesidePage {
   look(x: number, y: number): Look;
-  /** The person chose this option or value in the field whose pop-up was asked for last. */
+  /** Sets the field whose pop-up was opened last to the option with this index, or to this value. */
   choose(value: number | string): void;
 }
 
 /**
- * Knows what the pictures of a page don't show.
+ * Reports what the pictures of a page don't show, such as the cursor and pop-ups.
  *
- * Runs inside pages, in a world of its own, by its source text: it uses nothing from outside itself but globals.
+ * Pages run it as source text, in an isolated world, so it uses nothing from outside itself but globals.
  */
 export function startBesidePage(): void {
   const world = globalThis as unknown as { besidePage: BesidePage; tellShell(field: string): void };
@@ -107,7 +107,7 @@ export function startBesidePage(): void {
         const next: Element | null = root.elementFromPoint(x, y);
         if (!next || next === found) break;
         found = next;
-        // A frame within a frame has other constructors.
+        // `instanceof` would fail here: a nested frame has constructors of its own.
         const isFrame: boolean = next.localName === "iframe";
         const inner: Document | ShadowRoot | null = isFrame
           ? (next as HTMLIFrameElement).contentDocument

@@ -13,7 +13,7 @@ import { createStage } from "./create-stage.ts";
 
 afterEach(() => vi.useRealTimers());
 
-test("a line may answer a minute late, and ends when it is dead", () => {
+test("a connection may answer pings a minute late, and is closed when it stops answering", () => {
   vi.useFakeTimers();
   const outside = {
     app: { state: () => ({ name: "Fixture" }) },

@@ -15,19 +15,19 @@ import { stackWindows } from "./stack-windows.ts";
 import { createWatchedPage, type WatchedPage } from "./watched-page.ts";
 
 /**
- * What the live page hears after the mark, which it has to send back first. Pictures come as the page's id in four bytes
- * and a PNG.
+ * The client's messages to the live page, except the first, which is the secret `mark`. Pictures come as binary
+ * messages: the page's id in four bytes, then a PNG.
  */
 export type LiveNews =
   | { scene: Scene; run: number }
   | { popup: PopupField; page: number }
   | { copied: { text?: string; png?: string } }
   | { ended: "quit" | "restart" }
-  /** Says nothing but that the line holds. */
+  /** Only shows that the connection still works. */
   | { beat: true }
   | ControlReply;
 
-/** What the live page sends: calls, those with the id 0 without an answer, and which page's picture it has drawn. */
+/** What the live page sends: calls, and the id of each page whose picture it drew. Calls with id 0 get no reply. */
 export type LiveMessage = ControlRequest | { drawn: number };
 
 export interface Stage {
@@ -37,7 +37,7 @@ export interface Stage {
 }
 
 interface StageDeps {
-  /** By it, the client and its pages know each other. */
+  /** A secret by which the client and its live pages recognise each other. */
   mark: string;
   givenFiles: GivenFiles;
 }
@@ -45,21 +45,21 @@ interface StageDeps {
 interface Visitor {
   socket: WebSocket;
   seats: Map<WebContents, Spectator>;
-  /** Beats since their last answer to one. */
+  /** Pings since the visitor's last pong. */
   unanswered: number;
-  /** They have sent the mark back, so they are there to read it. */
+  /** Whether the visitor's page has sent the secret `mark` back. Until then, its messages are ignored. */
   isPresent: boolean;
-  /** What they see the client through, once they have said so. */
+  /** Missing until the visitor's page has sent its size. */
   viewport?: Viewport;
 }
 
-/** The client changes what it shows in many ways, some of them without a word. Looking costs a tenth of a millisecond. */
+/** Some changes of what the client shows emit no event, so it is polled. A look takes a tenth of a millisecond. */
 const LOOK_MS = 30;
 const BEAT_MS = 3_000;
-/** What is on its way, such as a large file that the person drops, holds up the answers of a slow line for long. */
+/** Unanswered pings that end a connection. So many, since a large transfer, such as a dropped file, delays pongs. */
 const PATIENT_BEATS = 20;
 
-/** The client as people see it who look from outside. */
+/** Shows the client to everyone who has the live page open, and carries out what they do there. */
 export function createStage(outside: Outside, controls: Controls, { mark, givenFiles }: StageDeps): Stage {
   const { app, browser, clipboard, dialogs, screens, systemShell } = outside;
   const visitors = new Set<Visitor>();
@@ -124,13 +124,13 @@ export function createStage(outside: Outside, controls: Controls, { mark, givenF
     clearInterval(looking);
     clearInterval(beating);
     looking = beating = undefined;
-    // Nobody would see it.
+    // Stops opening links in windows, which nobody would see.
     systemShell.onLink = () => {};
   }
 
   async function receive(visitor: Visitor, text: string): Promise<void> {
     if (!visitor.isPresent) {
-      // Of another user who sends a call and leaves, the kernel may name nobody.
+      // Checks the secret: another user who sends something and disconnects at once may get past the admission check.
       visitor.isPresent = text === mark;
       return;
     }
@@ -206,7 +206,7 @@ export function createStage(outside: Outside, controls: Controls, { mark, givenF
     return (await dialogs.dialog.showOpenDialog({ properties })).filePaths;
   }
 
-  /** The computer's screen is what the person sees of the page. */
+  /** Gives the client's screen the size of the visitor's page. */
   function setViewport(viewport: Viewport): void {
     const { width, height, titleBar } = viewport;
     // A tab that nobody sees may have no size.

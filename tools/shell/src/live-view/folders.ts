@@ -4,13 +4,13 @@ import { basename, dirname, join, resolve } from "node:path";
 
 export interface Folder {
   path: string;
-  /** The folders that lead to it, from the outermost on, with itself. */
+  /** The folders above this one, from the outermost on, and this one itself. */
   trail: { name: string; path: string }[];
   home: string;
   entries: { name: string; path: string; isFolder: boolean }[];
 }
 
-/** What an open dialog shows of a folder, or of a file's. A path counts from the home folder. */
+/** Lists a folder or, for a file, the folder that has it. Relative paths start at the home folder. */
 export async function listFolder(path: string): Promise<Folder> {
   const home = homedir();
   const wanted = resolve(home, path.replace(/^~(?=\/|$)/, home));

@@ -7,14 +7,14 @@ import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 
 export interface GivenFiles {
-  /** What their addresses begin with. Only pages at the client's line learn it. */
+  /** What the address of every upload begins with. Only connected pages learn it. */
   readonly start: string;
-  /** The name is one from an address. Gives the path at which the client's computer has the file from now on. */
+  /** Saves an upload under the URL-encoded name that ends its address, and returns the file's path. */
   keep(name: string, content: Readable): Promise<string>;
   remove(): void;
 }
 
-/** Files from the computer of the person who looks, which may be another one than the client's. */
+/** Files that people drop or paste into the live page. Their computer may not be the client's. */
 export function createGivenFiles(): GivenFiles {
   const folders: string[] = [];
   return {

@@ -17,9 +17,9 @@ import type { MouseStep, WatchedPage } from "./watched-page.ts";
 export interface Viewport {
   width: number;
   height: number;
-  /** What the frame of a window has above its page. */
+  /** The height of a window's title bar. */
   titleBar: number;
-  /** Pixels of the person's screen for each of these. */
+  /** Physical pixels for each CSS pixel. */
   density: number;
 }
 
@@ -45,17 +45,17 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     ...{ changePower, setSurroundings },
     activate: () => callClient(app.activate),
     dismissMenu: () => menus.dismiss(),
-    /** Without an action, a click on the notification itself. */
+    /** Clicks on one of the notification's actions or, if none is given, on the notification itself. */
     clickNotification: (id: number, action?: string | null) =>
       callClient(() => notifications.find(id)?.answer(action ?? null)),
     closeNotification: (id: number) => callClient(() => notifications.find(id)?.close()),
     setViewport: onViewport,
 
     async mouse(page: number, step: MouseStep) {
-      // It has taken its way here, at the least.
+      // Backdated: pages must see that a press came before the focus that it caused, even if Chromium's clock is ahead.
       const timestamp = pressTime() - CLOCK_GAP_MS / 1000;
       if (step.type === "mousePressed" && !focusPage(page)) return;
-      // Chromium focuses a page under a moving mouse, and the client's questions ignore clicks that closely follow that.
+      // Drops moves over an unfocused window: Chromium would focus its page, and approval windows then ignore clicks.
       if (step.type === "mouseMoved" && isBehind(page)) return;
       await watched(page).mouse({ ...step, timestamp });
     },
@@ -68,13 +68,13 @@ export function createLiveCalls(deps: LiveCallsDeps) {
       const isLeft = await watched(page.id).key(type, key, isRepeated);
       if (isLeft && !browser.personal.focusedPage()) menus.pressKeys(nameKeys(key));
     },
-    /** Characters on their way, as some languages put them together. */
+    /** Shows text that an input method is still composing, for example in Japanese. */
     compose(text: string) {
       const end = text.length;
       focusedPage()?.channel.post("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
     },
     insertText: (text: string) => focusedPage()?.channel.post("Input.insertText", { text }),
-    /** What the person copied elsewhere. */
+    /** Puts on the client's clipboard what the person copied elsewhere. */
     bringClipboard: ({ text, png, files = [] }: { text?: string; png?: string; files?: string[] }) =>
       onClipboard({
         ...(text && { text }),
@@ -90,7 +90,7 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     chooseMenuItem(path: MenuPath) {
       const items = menus.applicationMenu();
       const foreign = browser.personal.windows().find((window) => window.isFocused());
-      // All else in the menu is for the client.
+      // "Close" closes the personal browser's window. All other items are for the client, so it gets the focus back.
       if (foreign && findItem(items, path).role === "close") return foreign.close();
       if (foreign) browser.personal.leave();
       menus.choose(items, path);
@@ -103,14 +103,14 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     createFolder,
 
     focusWindow: (id: number) => windowOf(id).focus(),
-    /** Gives the place that it has taken. */
+    /** Returns the bounds that the window has taken, which its minimum size may have changed. */
     placeWindow(id: number, bounds: Partial<Rectangle>): Rectangle {
       windowOf(id).setBounds(bounds);
       return windowOf(id).getBounds();
     },
     closeWindow: (id: number) => windowOf(id).close(),
     minimizeWindow: (id: number) => windowOf(id).minimize(),
-    /** Makes it fill the screen, or gives it back its place. */
+    /** Maximises the window, or restores it. */
     zoomWindow(id: number) {
       const window = windowOf(id);
       if (!window.isMaximized()) return window.maximize();
@@ -133,19 +133,19 @@ export function createLiveCalls(deps: LiveCallsDeps) {
     return page as ReturnType<typeof browser.personal.focusedPage>;
   }
 
-  /** Another window has the focus. */
+  /** Whether another window has the focus. */
   function isBehind(id: number): boolean {
     const focused = windows().find((window) => window.isFocused());
     return !!focused && !pagesOf(focused).some(({ page }) => page.id === id);
   }
 
-  /** False when another window has to be answered first. */
+  /** Focuses the page and its window. Returns false if it isn't shown, or a modal window has to be answered first. */
   function focusPage(id: number): boolean {
     const window = windows().find((candidate) => pagesOf(candidate).some(({ page }) => page.id === id));
     if (!window) return false;
     const modal = windows().find((other) => other.isVisible() && other.abilities().modal && isParent(window, other));
     if (modal) {
-      // It may be minimised.
+      // The modal window may be minimised.
       modal.show();
       return false;
     }

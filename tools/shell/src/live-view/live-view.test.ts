@@ -11,7 +11,7 @@ import { openLiveView } from "./testing/open-live-view.ts";
 
 const appDir = join(import.meta.dirname, "../fixture");
 
-test("a person uses the client on one page, through its restart and to its end", async () => {
+test("a person uses the client on its live page, through a restart and until it quits", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true });
   mkdirSync(join(desktop.home, "Projects/harbor-api"), { recursive: true });
   await using visit = await openLiveView(desktop);
@@ -22,7 +22,7 @@ test("a person uses the client on one page, through its restart and to its end",
   await visit.click(id, "input");
   await page.keyboard.type("Größe 1+1");
   await typed("Größe 1+1");
-  // On Windows, a dead key that makes no letter with the next one comes with that.
+  // On Windows, a dead key that doesn't combine with the next key is typed together with it.
   const keyboard = await page.context().newCDPSession(page);
   for (const event of [
     { type: "rawKeyDown", key: "Dead" },
@@ -58,7 +58,7 @@ test("a person uses the client on one page, through its restart and to its end",
   await visit.chooseMenuItem("Try", "Paste");
   await desktop.waitFor(({ clipboard }) => clipboard.hasPicture);
 
-  // The accelerator of a menu's item.
+  // The accelerator of the menu item "Ask".
   await page.keyboard.press("Control+Shift+A");
   await page.getByRole("dialog", { name: "Tell everyone?" }).getByRole("button", { name: "Yes" }).click();
   await page.getByRole("button", { name: "Reply" }).click();
@@ -78,7 +78,7 @@ test("a person uses the client on one page, through its restart and to its end",
 
   for (const name of ["notes.txt", "plan.txt", "todo.txt"]) writeFileSync(join(desktop.home, name), "");
   await visit.click(id, "button", "Attach");
-  // The second of two clicks on the button comes late.
+  // The second click of a double click on "Attach" hits the dialog, and must select nothing.
   await page.getByRole("option", { name: "Projects" }).hover();
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
@@ -91,7 +91,7 @@ test("a person uses the client on one page, through its restart and to its end",
   await desktop.waitForPage(id, `document.title === "notes.txt, plan.txt, todo.txt"`);
 
   for (const _time of ["once", "again"]) await visit.chooseMenuItem("Try", "Browse");
-  // Left for the client, whose window it covers, it stays aside when another one closes.
+  // After the person has gone back to the client, closing one browser window doesn't focus another.
   await page.getByRole("region", { name: "notes.txt" }).locator(".title").dispatchEvent("mousedown");
   await visit.chooseMenuItem("Try", "Look up");
   await page.getByRole("region", { name: "Lexicon" }).waitFor();
@@ -111,14 +111,15 @@ test("a person uses the client on one page, through its restart and to its end",
   await page.getByRole("menuitem", { name: "Dark theme" }).click();
   await desktop.waitForLog("dark true");
 
-  // Larger than the screen, it fills it, and can be made smaller.
+  // A window that is larger than the screen is maximised, and can be made smaller.
   await page.setViewportSize({ width: 600, height: 400 });
   const window = page.getByRole("region", { name: "notes.txt" });
   await window.getByRole("button", { name: "Restore" }).click();
   await window.getByRole("button", { name: "Maximize" }).waitFor();
   expect((await window.boundingBox())!.width).toBeLessThan(600);
 
-  // The page tells the secret to whoever has the port meanwhile. "localhost" leads to both addresses.
+  // Tries to take the port during the restart, on both addresses of "localhost": the page would send its secret to any
+  // program that got it.
   const port = Number(new URL(visit.address).port);
   const thieves = ["127.0.0.1", "::1"].map((host) => ({ host, server: createServer().on("error", () => {}) }));
   const stealing = setInterval(() => {
@@ -135,7 +136,7 @@ test("a person uses the client on one page, through its restart and to its end",
   expect(await desktop.leftProcesses()).toEqual([]);
 });
 
-test("a person brings files from their own computer", async () => {
+test("a person drops and pastes files from their own computer", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true, env: { LC_ALL: "C" } });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
@@ -178,7 +179,7 @@ test("a person brings files from their own computer", async () => {
   await desktop.waitForPage(id, `document.title === "drop notes.txt text"`);
 });
 
-test("at a Mac, Control makes a click the right button's, and the browser's own menu pastes", async () => {
+test("on a Mac, Control makes a click a right click, and the browser's Edit menu can paste", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page } = visit;
@@ -199,7 +200,7 @@ test("at a Mac, Control makes a click the right button's, and the browser's own 
   await desktop.waitForPage(id, `document.querySelector("input").value === "from elsewhere"`);
 });
 
-test("a page is still shown after it was loaded again and again", async () => {
+test("a page is still shown after several reloads", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
@@ -213,7 +214,7 @@ test("a page is still shown after it was loaded again and again", async () => {
   }
 });
 
-test("a page is shown as it is once it has come to rest", async () => {
+test("the last picture of a page shows the end of a transition", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { page: id } = await desktop.waitFor(({ windows }) => windows[0]);
@@ -227,11 +228,11 @@ test("a page is shown as it is once it has come to rest", async () => {
   }
 });
 
-test("the page of a killed client tells nothing to whoever has its port next, and follows them nowhere", async () => {
+test("the page of a killed client sends nothing to a program that takes the port, and ignores it", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true });
   await using visit = await openLiveView(desktop);
   const { address, page } = visit;
-  // Another test's client would take the port. This one leads to it and stays.
+  // Another test's client could take the killed client's port. The tunnel's port stays with this test.
   const tunnel = createServer((socket) => {
     pipeline(socket, connect(Number(new URL(address).port), "127.0.0.1"), socket, () => {});
   }).listen(0, "127.0.0.1");
@@ -260,12 +261,12 @@ test("the page of a killed client tells nothing to whoever has its port next, an
     field.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
   });
   socket.send(JSON.stringify({ scene: {}, run: 0 }));
-  // It goes on looking for its own.
+  // The page keeps reconnecting until it finds its own client.
   await once(sockets, "connection");
   expect(heard).toEqual([]);
 });
 
-test("only who has the address gets in, and no debugger", async () => {
+test("requests need the right address, and debuggers aren't let in", async () => {
   await using desktop = await startDesktop({ appDir, isAttended: true, env: { ORVANE_SHELL_DEBUGGERS: "" } });
   await desktop.waitForLog("in any browser:");
   const { href, origin, pathname, port } = new URL(/http:\S+/.exec(desktop.log())![0]);
@@ -297,7 +298,8 @@ test("only who has the address gets in, and no debugger", async () => {
     expect(await connect(from)).toContain("404");
   }
 
-  // The kernel may no longer name another user who sends a call and leaves. They can't read what has to come before it.
+  // The client ignores calls until the page has sent the mark back: another user who sends a call and disconnects at
+  // once may get past the check of who connects.
   const socket = new WebSocket(href.replace("http", "ws"), { origin });
   onTestFinished(() => socket.terminate());
   const call = (id: number) => socket.send(JSON.stringify({ id, call: "dismissMenu", args: [] }));

@@ -32,11 +32,11 @@ test("a page at rest sends nothing more, however long its pictures take", () => 
     vi.advanceTimersByTime(1_000);
     cast.noteDrawn(spectator);
   }
-  // The third shows how the page has come to rest.
+  // The third picture shows the page's final state.
   expect(spectator.show).toHaveBeenCalledTimes(3);
 });
 
-test("a page is shown in its last size, though Chromium has left out its picture", () => {
+test("a page is shown in its last size, even if Chromium has skipped that picture", () => {
   const { cast, spectator, takePicture } = startCast();
   const settle = () => {
     cast.noteDrawn(spectator);

@@ -8,34 +8,34 @@ export interface Spectator {
 export interface PageCast {
   join(spectator: Spectator): void;
   leave(spectator: Spectator): void;
-  /** They have drawn the oldest picture that they were shown. */
+  /** The spectator has drawn the oldest of its undrawn pictures. */
   noteDrawn(spectator: Spectator): void;
   /** Somebody uses the page: its pictures follow each other as fast as they can for a while. */
   hurry(): void;
-  /** Makes the pictures smaller by this factor, and quicker. */
+  /** Makes the pictures smaller by this factor, so that they come faster. */
   shrink(factor: number): void;
 }
 
 interface Picture {
   data: Buffer;
-  /** Chromium goes on to the next one only then. */
+  /** Lets Chromium send another picture. */
   acknowledge(): void;
 }
 
-/** How long it lasts after the person's last move. */
+/** How long pictures come at full speed after the person's last input. */
 const HURRY_MS = 1_000;
-/** A page that only turns a wheel in a corner shall not keep the computer busy. */
+/** The wait between pictures of a page that nobody uses, so that a mere spinner doesn't keep the computer busy. */
 const CALM_MS = 200;
 /** A page without a new picture for this long has come to rest. */
 const REST_MS = 300;
-/** Enough to keep a line busy without piling up pictures that are old when they arrive. */
+/** How many pictures may be on their way: enough to keep a connection busy, too few to be old when they arrive. */
 const ON_THE_WAY = 2;
 
 /** Shows a page's pictures to everyone who looks, to each as fast as they can draw. */
 export function createPageCast(channel: PageChannel): PageCast {
   const audience = new Map<Spectator, { undrawn: Picture[]; last: Picture | null }>();
   const drawn: Picture[] = [];
-  /** Those of this start that Chromium waits for. */
+  /** Pictures of the current screencast that aren't acknowledged yet. */
   const onTheWay = new Set<Picture>();
   let latest: Picture | null = null;
   let lastUse = 0;
@@ -55,18 +55,18 @@ export function createPageCast(channel: PageChannel): PageCast {
       },
     };
     latest = picture;
-    // Chromium leaves out what changes while it waits for an answer to two, also how it ends. While people resize a window,
-    // it leaves out sizes, too.
+    // Gets another picture once the page has come to rest: while two wait for their acknowledgement, Chromium skips all
+    // changes, even the last one. When people resize a window, it may skip the picture of the last size, too.
     if (onTheWay.add(picture).size >= ON_THE_WAY || isResized) lookAgain();
     if (audience.size === 0) latest.acknowledge();
     for (const spectator of audience.keys()) offer(spectator);
   });
 
-  // A document may come with a process of its own, whose pictures Chromium sends only when asked anew.
+  // A new document may get a new process, whose pictures Chromium sends only after the screencast is restarted.
   channel.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId === undefined) restart();
   });
-  // Now and then it has no such process yet when it says so, and its pictures never come.
+  // Sometimes Chromium reports the navigation before the new process is there, so that restart comes too early.
   for (const event of ["Page.domContentEventFired", "Page.loadEventFired"] as const) channel.on(event, restart);
 
   return {
@@ -106,7 +106,7 @@ export function createPageCast(channel: PageChannel): PageCast {
       maxWidth: Math.round(size.width / shrinkage),
       maxHeight: Math.round(size.height / shrinkage),
     };
-    // JPEG would blur coloured text and fill see-through views.
+    // JPEG would blur coloured text and lose the transparency of views.
     channel.post("Page.startScreencast", { format: "png", ...(shrinkage !== 1 && size.width > 0 && limits) });
   }
 

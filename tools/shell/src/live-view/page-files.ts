@@ -9,7 +9,7 @@ const TYPES: Record<string, string> = {
   ".ts": "text/javascript; charset=utf-8",
 };
 
-/** A file of the live page as a browser takes it, or null. */
+/** Reads a file of the live page, with TypeScript turned into JavaScript. Null if there is no such file. */
 export async function readPageFile(name: string): Promise<{ type: string; body: string } | null> {
   const file = name || "index.html";
   const type = TYPES[extname(file)];

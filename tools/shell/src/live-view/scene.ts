@@ -13,7 +13,7 @@ export interface Scene {
   systemDark: boolean;
   asleep: boolean;
   locked: boolean;
-  /** From the bottom to the top. */
+  /** In stacking order: the topmost comes last. */
   windows: SceneWindow[];
   menu: SceneMenuItem[];
   openMenu: { id: number; items: SceneMenuItem[]; place: { x: number; y: number } | null } | null;
@@ -33,18 +33,18 @@ export interface SceneWindow {
   maximized: boolean;
   fullScreen: boolean;
   flashing: boolean;
-  /** Without one there is nothing to hold it by. */
+  /** Whether the window has a title bar, by which a person can move it. */
   frame: boolean;
   floating: boolean;
   resizable: boolean;
   minimizable: boolean;
   maximizable: boolean;
   parent?: number;
-  /** Nobody reaches the parent while it is open. */
+  /** Whether the parent window takes no input while this window is open. */
   modal?: boolean;
-  /** From the bottom to the top, placed within the window. */
+  /** In stacking order: the topmost comes last. Positions are relative to the window. */
   pages: ({ id: number } & Rectangle)[];
-  /** Only a window of the person's own browser shows where it is. */
+  /** The page's address, which only windows of the person's own browser show. */
   address?: string;
   loading: boolean;
 }

@@ -10,9 +10,9 @@ import { createStage } from "./create-stage.ts";
 import { createGivenFiles } from "./given-files.ts";
 import { readPageFile } from "./page-files.ts";
 
-/** Usually the same, for people who forward it over ssh. */
+/** Used if it's free, so that people can forward the same port over ssh each time. */
 export const USUAL_PORT = 4700;
-/** Hands secret and mark on to a client that restarts itself, which also gets the listener. */
+/** Environment variable that passes `secret` and `mark` on to a restarted client, which also inherits the listeners. */
 const SUCCESSION = "ORVANE_LIVE_VIEW";
 
 const HEADERS = {
@@ -59,7 +59,8 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
     if (mayConnect(request)) sockets.handleUpgrade(request, socket, head, stage.enter);
     else socket.end("HTTP/1.1 404 Not Found\r\n\r\n");
   });
-  // "localhost" leads there first. Another user's page would pass for this one once they stop listening.
+  // Also takes the port on IPv6, to which "localhost" resolves first. Another user could serve a page there and then
+  // stop listening: that page's requests would come here, and pass for those of our own page.
   const ipv6Server = createTcpServer((socket) => void server.emit("connection", socket));
   const port = inherited ? await inherit() : await listenOnBoth(USUAL_PORT).catch(() => listenOnBoth(0));
   server.unref();
@@ -72,8 +73,8 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
       server.close();
       return;
     }
-    // The pages that people have open come back with the secret. Were the port free for a moment, another user could take
-    // it and hear that.
+    // Open live pages reconnect with the secret. If the port were free for a moment, another user could take it and
+    // learn the secret.
     server.removeAllListeners("connection").on("connection", (socket) => socket.destroy());
     outside.app.passOn([server, ipv6Server]);
     process.env[SUCCESSION] = `${secret} ${mark}`;
@@ -81,7 +82,7 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
   return `http://127.0.0.1:${port}/${secret}/`;
 
   async function inherit(): Promise<number> {
-    // There is none without IPv6.
+    // Without IPv6, there is no second listener to inherit.
     await listen(ipv6Server, { fd: HEIRLOOM_FD + 1 }).catch(() => {});
     return listen(server, { fd: HEIRLOOM_FD });
   }
@@ -89,7 +90,7 @@ export async function serveLiveView(outside: Outside, controls: Controls): Promi
   async function listenOnBoth(wanted: number): Promise<number> {
     const port = await listen(server, { port: wanted, host: "127.0.0.1" });
     await listen(ipv6Server, { port, host: "::1" }).catch((error: NodeJS.ErrnoException) => {
-      // Without IPv6 nobody else can listen there either.
+      // Any other error means that there is no IPv6, so nobody else can listen there either.
       if (error.code !== "EADDRINUSE") return;
       server.close();
       throw error;

@@ -6,7 +6,7 @@ import { stackWindows } from "./stack-windows.ts";
 const { browser, serve } = startTestBrowser();
 const { BrowserWindow, personal } = browser;
 
-test("a question has the keys only in front, and once the person has turned to it", async () => {
+test("a question's window gets the keyboard focus only when it's in front and the person has used it", async () => {
   const link = await serve("/link");
   const main = new BrowserWindow({ title: "main" });
   const question = new BrowserWindow({ title: "question", parent: main, show: false });
@@ -31,7 +31,7 @@ test("a question has the keys only in front, and once the person has turned to i
   ];
   for (const [index, [act, expected]] of steps.entries()) {
     act();
-    // A window hears a moment later that another one has taken the keys.
+    // A window reports its change of focus a moment later.
     await new Promise(setImmediate);
     stack = stackWindows([...(BrowserWindow.getAllWindows() as Window[]), ...personal.windows()], stack);
     const names = stack.map((window) => {

@@ -1,8 +1,8 @@
 import type { Window } from "../browser/window/window.ts";
 
 /**
- * The windows that can be seen, from the bottom to the top: the one in use last, but for those that float, and each
- * before those it owns, which bring it up with them.
+ * Returns the visible windows from the bottom to the top. The window in use is on top, but below floating ones. A
+ * window's children stand right above it, and bring it up with them.
  */
 export function stackWindows(all: Window[], before: Window[]): Window[] {
   const seen = all.filter((window) => window.isVisible());

@@ -5,11 +5,11 @@ import { createPageCast, type PageCast, type Spectator } from "./page-cast.ts";
 
 export type MouseStep = Omit<Parameters<WebContents["input"]["mouse"]>[0], "x" | "y"> & { x: number; y: number };
 
-/** A page of the client as a person in front of the live page sees and touches it. Places count in its window's pixels. */
+/** A page of the client as a person sees and uses it on the live page. Coordinates are in its window's pixels. */
 export interface WatchedPage extends Pick<PageCast, "noteDrawn"> {
   join(spectator: Spectator): void;
   leave(spectator: Spectator): void;
-  /** The person's screen has other pixels now. */
+  /** Applies the current density of the person's screen. */
   sharpen(): void;
   mouse(step: MouseStep): Promise<void>;
   look(x: number, y: number): Promise<Look | null>;
@@ -18,7 +18,7 @@ export interface WatchedPage extends Pick<PageCast, "noteDrawn"> {
 }
 
 const WORLD = "beside-page";
-/** A sharp picture takes several times as long, so it waits for a pause. */
+/** A sharp picture takes several times as long, so it waits for a pause in the person's input. */
 const PAUSE_MS = 600;
 
 interface WatchedPageDeps {
@@ -26,7 +26,7 @@ interface WatchedPageDeps {
   /** How many pixels the person's screen has for each of the page's. */
   density(): number;
   onPopup(field: PopupField): void;
-  /** The person answers a file field of the page with paths, or with none. */
+  /** Asks the person for the paths of a file field; none if they cancel. */
   pickFiles(several: boolean): Promise<string[]>;
 }
 
@@ -99,7 +99,7 @@ export function createWatchedPage({ page, density, onPopup, pickFiles }: Watched
     },
   };
 
-  /** What Chromium would do on a screen that nobody sees. */
+  /** Takes over drags and file dialogs, which Chromium would handle on a screen that nobody sees. */
   function takeOver(enabled: boolean): void {
     channel.post("Input.setInterceptDrags", { enabled });
     channel.post("Page.setInterceptFileChooserDialog", { enabled });

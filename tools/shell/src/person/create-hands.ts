@@ -3,7 +3,7 @@ import type * as Electron from "electron";
 import { PageEndedError } from "../browser/chromium/connection.ts";
 import { CLOCK_GAP_MS, createPageInput, type PageInput, pressTime } from "../browser/input/page-input.ts";
 
-/** Real input for pages, by Electron's line to Chromium. */
+/** Real input for pages, through Electron's `webContents.debugger`. */
 export function createHands(pageOf: (id: number) => Electron.WebContents) {
   const inputs = new WeakMap<Electron.WebContents, PageInput>();
 
@@ -20,12 +20,12 @@ export function createHands(pageOf: (id: number) => Electron.WebContents) {
       await inputOf(page).click(at, { timestamp, ...options });
     },
     type: (id: number, text: string): Promise<void> => inputOf(pageOf(id)).type(text),
-    /** Keys as in "Control+Shift+V"; a menu's accelerator gets those that the page leaves. */
+    /** Keys as in "Control+Shift+V"; those that the page doesn't handle go to the menus' accelerators. */
     press: async (id: number, keys: string): Promise<void> => void (await inputOf(pageOf(id)).press(keys)),
     async drop(id: number, at: { x: number; y: number }, paths: string[]): Promise<void> {
       const page = pageOf(id);
       await inputOf(page).drop(at, paths);
-      // Chromium doesn't wait for the page here.
+      // Waits for the page: Chromium reports the drop before the page has handled it.
       await page.executeJavaScript("Promise.resolve()");
     },
   };
@@ -36,7 +36,7 @@ export function createHands(pageOf: (id: number) => Electron.WebContents) {
     const input = createPageInput({
       channel: {
         send(method, parameters) {
-          // A crash of the page cuts the line.
+          // A page crash detaches the debugger.
           if (!page.debugger.isAttached()) page.debugger.attach();
           // Electron's menus get only keys that have a native code.
           const keyCode = parameters && "windowsVirtualKeyCode" in parameters && parameters.windowsVirtualKeyCode;
@@ -47,7 +47,7 @@ export function createHands(pageOf: (id: number) => Electron.WebContents) {
         },
       },
       scale: () => page.zoomFactor,
-      // The shell itself asks the client about keys, and the page.
+      // Does nothing: what runs the client, Electron or this shell, itself asks the client and the page about each key.
       bridge: { run: async () => undefined },
       emit() {},
     });

@@ -11,8 +11,9 @@ import { takeOverSystem } from "./take-over-system.ts";
 export type Person = ReturnType<typeof createPerson>;
 
 /**
- * What a person at the computer does to the client, with nothing but Electron's interface: loaded beside the client, it works
- * in Electron as it does here. A page is named by its web contents' id, a menu item by the labels or ids that lead to it.
+ * Does to the client what a person at the computer can do. It uses only Electron's interface, so it works beside a
+ * client in real Electron as well as in this shell. A page is named by its web contents' id, a menu item by the labels
+ * or ids that lead to it.
  */
 export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: boolean }) {
   const { app, BrowserWindow, clipboard, ClipboardItem, Menu, webContents } = electron;
@@ -23,7 +24,7 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
     state: createPersonState(electron, system),
     heap: measureHeap,
     writeHeapSnapshot: (path: string) => void writeHeapSnapshot(path),
-    /** What keeps the client alive: a name for each timer, socket, child and the like. */
+    /** The names of the timers, sockets, children and the like that keep the client alive. */
     resources: () => process.getActiveResourcesInfo(),
 
     openUrl: (url: string) => happen(() => app.emit("open-url", { preventDefault() {} }, url)),
@@ -39,7 +40,7 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
       ]),
 
     chooseMenuItem: (...path: string[]) => choose(findItem(Menu.getApplicationMenu()?.items ?? [], path)),
-    /** In the context menu that stands open. */
+    /** Chooses an item of the open context menu. */
     chooseOpenMenuItem(...path: string[]) {
       const item = findItem(system.openMenu()?.items ?? [], path);
       system.closeMenu(() => choose(item));
@@ -47,7 +48,7 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
     dismissMenu: () => system.closeMenu(() => {}),
     /** Answers the oldest open dialog, or the next one to come when none is open. */
     answerDialog: (answer: DialogAnswer) => system.dialogs.answer(answer),
-    /** Without an action, a click on the notification itself. */
+    /** Clicks on one of the notification's actions or, if none is given, on the notification itself. */
     clickNotification: (id: number, action?: string | null) => system.clickNotification(id, action ?? null),
 
     /** Presses the window's close button. */
@@ -55,7 +56,7 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
     /** A PNG in Base64. */
     picture: async (id: number) => (await windowOf(id).webContents.capturePage()).toPNG().toString("base64"),
     focusWindow: (id: number) => windowOf(id).focus(),
-    /** Drags the window to a place or size, as far as it lets itself. */
+    /** Drags the window to a place or size, as far as the window allows it. */
     placeWindow: (id: number, bounds: Partial<Electron.Rectangle>) => happen(() => windowOf(id).setBounds(bounds)),
 
     evaluate: (page: number, code: string): Promise<unknown> => pageOf(page).executeJavaScript(code, true),
@@ -84,7 +85,7 @@ export function createPerson(electron: typeof Electron, { isAlone }: { isAlone: 
   }
 }
 
-/** Whoever asked for it has an answer also when the client ends at once. */
+/** Deferred, so that the caller gets its answer even when the client ends at once. */
 function happen(event: () => unknown): void {
   setImmediate(event);
 }

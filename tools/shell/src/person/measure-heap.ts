@@ -2,8 +2,7 @@ import { getHeapCodeStatistics, setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
 /**
- * Bytes that the client still needs: what is left after the garbage has gone. Compiled code doesn't count, of which there is
- * more the longer a function is in use.
+ * Bytes that the client still needs after garbage collection, without compiled code: it grows while functions are used.
  */
 export function measureHeap(): number {
   setFlagsFromString("--expose-gc");

@@ -36,7 +36,7 @@ function describeWindow(window: Electron.BrowserWindow) {
     minimized: window.isMinimized(),
     maximized: window.isMaximized(),
     fullScreen: window.isFullScreen(),
-    /** From the bottom to the top, placed within the window. */
+    /** From the bottom to the top. Their bounds are relative to the window. */
     views: (window.contentView.children as Electron.WebContentsView[])
       .filter((view) => view.webContents && !view.webContents.isDestroyed())
       .map((view) => ({

@@ -5,8 +5,8 @@ import { createSystemShell } from "../system/system-shell.ts";
 export type TakenSystem = ReturnType<typeof takeOverSystem>;
 
 /**
- * Dialogs, menus, notifications and links come here in place of the screen, where no program could answer them. They do so
- * only while nobody else is there to do it.
+ * With `isAlone`, a test takes the person's place: dialogs, menus, notifications and links are taken over, so that it
+ * can answer them. Otherwise the person answers them at the live page.
  */
 export function takeOverSystem(
   { app, dialog, Menu, Notification, shell }: typeof Electron,
@@ -52,7 +52,7 @@ export function takeOverSystem(
     };
   }
 
-  /** What the person has chosen comes before the menu's callback. */
+  /** Closes the open menu. Runs `act`, what the person has chosen, before the menu's callback. */
   function closeMenu(act: () => void): void {
     const callback = open?.options.callback;
     open = null;

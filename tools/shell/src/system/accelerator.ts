@@ -19,7 +19,7 @@ function normalize(keys: string, platform: NodeJS.Platform): string {
     down: "arrowdown",
     left: "arrowleft",
     right: "arrowright",
-    // Where one key types both, it needs no Shift.
+    // Many keyboards have "=" and "+" on one key, so "Ctrl+Plus" needs no Shift there.
     "=": "+",
   };
   // The plus key itself may stand at the end, as in "Control++".

@@ -26,7 +26,10 @@ interface OpenDialog {
   settle(answer: DialogAnswer): void;
 }
 
-/** Dialogs as plain data, until somebody answers. Where the client names no folder, they start in `startFolder`. */
+/**
+ * Keeps the client's dialogs as plain data until they are answered. Dialogs for files begin in `startFolder` unless
+ * the client names another folder.
+ */
 export function createDialogs(startFolder: () => string): Dialogs {
   const open: OpenDialog[] = [];
   const prepared: DialogAnswer[] = [];
@@ -75,7 +78,7 @@ export function createDialogs(startFolder: () => string): Dialogs {
     try {
       if (answer !== undefined) dialog.settle(answer);
     } catch (error) {
-      // Meant for another dialog: this one waits, as for a person.
+      // The prepared answer was meant for another dialog, so this dialog waits for the next answer.
       console.error(error);
     }
     return promise;

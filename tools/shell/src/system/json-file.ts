@@ -5,7 +5,7 @@ export interface JsonFile<Content> {
   write(content: Content): void;
 }
 
-/** What the person's computer remembers. The path counts at each use: the client may move its data folder. */
+/** A file that keeps data between runs. Its path is looked up at each use: the client may move its data folder. */
 export function createJsonFile<Content>(path: () => string, empty: Content): JsonFile<Content> {
   return {
     read() {

@@ -1,4 +1,4 @@
-/** What Electron's menu items and ours have in common. */
+/** The properties that Electron's menu items and ours have in common. */
 export interface AnyMenuItem<Item> {
   readonly enabled: boolean;
   readonly id?: string;

@@ -35,7 +35,7 @@ const EDIT_COMMANDS: readonly string[] = [
   "undo",
 ] satisfies EditCommand[];
 
-/** Does what the system does for an item with a role: on the page in use, else the window's own. */
+/** Does what the system does for a menu item with a role. Uses the focused page or, without one, the window's own. */
 export function createMenuRoleActions({ quit, focusedPage, edit }: MenuRoleDeps) {
   return (role: MenuRole, window: PlatformWindow | null): void => {
     const page = focusedPage() ?? window?.webContents;

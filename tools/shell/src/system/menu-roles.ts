@@ -2,10 +2,10 @@ import type { MenuItemTemplate, MenuRole } from "../../../../apps/desktop/src/pl
 
 type RoleDefaults = Pick<MenuItemTemplate, "accelerator" | "label" | "registerAccelerator" | "submenu">;
 
-// Pages know these keys by themselves.
+// Pages handle these keys themselves.
 const registerAccelerator = false;
 
-/** What an item with only a role shows. */
+/** The labels and keys of menu items with a role, unless their template sets others. */
 export const MENU_ROLES: Record<MenuRole, RoleDefaults> = {
   about: { label: "About" },
   close: { label: "Close Window", accelerator: "CommandOrControl+W" },

@@ -30,7 +30,7 @@ test.each([
   ["Ctrl+Shift+P", "Shift+Control+p", true],
   ["Ctrl+Shift+P", "Control+P", false],
   ["Alt+Left", "Alt+ArrowLeft", true],
-])("the accelerator %s takes %s: %s", async (accelerator, keys, taken) => {
+])("the accelerator %s matches the keys %s: %s", async (accelerator, keys, taken) => {
   const { seen, menus } = setUp([
     { label: "Go", submenu: [{ label: "There", accelerator, click: () => seen.push("there") }] },
   ]);
@@ -39,7 +39,7 @@ test.each([
   expect(seen).toHaveLength(taken ? 1 : 0);
 });
 
-test("a context menu tells of its end before the choice, which comes before its callback", async () => {
+test("a context menu reports that it closes, then runs the chosen item, then its callback", async () => {
   const { seen, menus } = setUp([]);
   const menu = menus.Menu.buildFromTemplate([{ label: "Copy link", click: () => seen.push("copied") }]);
   menu.on("menu-will-close", () => seen.push("closes"));

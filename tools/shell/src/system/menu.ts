@@ -17,7 +17,7 @@ export interface MenuItem
   extends Omit<MenuItemTemplate, Filled | "click" | "submenu">,
     Required<Pick<MenuItemTemplate, Filled>> {
   submenu?: { items: MenuItem[] };
-  /** Does what the item is there for, in the window that the person uses. */
+  /** Runs the item's action for the window in which the item was chosen. */
   click(event: object, window?: PlatformWindow | null): void;
 }
 
@@ -31,7 +31,7 @@ export interface Menus {
   applicationMenu(): MenuItem[];
   /** The items of the menu that stands open, if any. */
   openMenu(): MenuItem[] | null;
-  /** The same, with a number of its own and its place within the window, when the client said so. */
+  /** The open menu, if any. Each opening has its own id; `place` is null unless the client gave a position. */
   popup(): { id: number; items: MenuItem[]; place: { x: number; y: number } | null } | null;
   itemsOf(menu: PlatformMenu | null): MenuItem[];
   /** Each step names an item by its label or id, or by its place among all items. */
@@ -108,7 +108,7 @@ export function createMenus({ focusedWindow, actAs }: MenusDeps): Menus {
     close(() => {});
   }
 
-  /** As on macOS, a menu tells of its end before anything comes of the choice. */
+  /** As on macOS, "menu-will-close" comes before the chosen item runs. */
   function close(act: () => void): void {
     if (!open) return;
     const { menu, options } = open;

@@ -6,7 +6,7 @@ const twoPixels = new PNG({ width: 2, height: 1 });
 twoPixels.data = Buffer.from([255, 0, 0, 255, 0, 0, 255, 255]);
 const png = PNG.sync.write(twoPixels);
 
-test("pictures keep their size and colours through both formats", () => {
+test("pictures keep their size and colours as JPEG and as PNG", () => {
   const large = nativeImage.createFromBuffer(png).resize({ width: 64 });
   expect(large.getSize()).toEqual({ width: 64, height: 32 });
   const jpeg = large.toJPEG(90);
@@ -25,7 +25,7 @@ test.each([
   ["a missing file", nativeImage.createFromPath("/nowhere.png")],
   ["a damaged file", nativeImage.createFromBuffer(png.subarray(0, 40))],
   ["another format", nativeImage.createFromBuffer(Buffer.from("GIF89a"))],
-])("%s: an empty image", (_name, image) => {
+])("makes an empty image of %s", (_name, image) => {
   expect(image.isEmpty()).toBe(true);
   expect(image.resize({ width: 5 }).toPNG()).toHaveLength(0);
 });

@@ -16,7 +16,7 @@ export const nativeImage: PlatformNativeImageFactory = {
   },
 };
 
-/** An image from a PNG or JPEG file; empty when it is neither. It is decoded when first asked. */
+/** An image from a PNG or JPEG file, decoded at its first use. Any other content makes an empty image. */
 function createImage(encoded: Buffer): PlatformImage {
   let decoded: Pixels | null | undefined;
   const pixels = () => {

@@ -35,7 +35,7 @@ export function createTheme(showInPages: (scheme: "dark" | "light") => void): Th
 
   function announce(): void {
     showInPages(isDark() ? "dark" : "light");
-    // Never inside the assignment that caused it.
+    // The event comes after the assignment that caused it, never within.
     setImmediate(() => events.emit("updated"));
   }
 }

@@ -5,7 +5,7 @@ type NotificationOptions = NonNullable<ConstructorParameters<PlatformNotificatio
 
 export interface ShownNotification extends NotificationOptions {
   readonly id: number;
-  /** The person clicks on it, or on an action. */
+  /** Clicks on the notification, or on one of its actions, as a person does. */
   answer(action: string | null): void;
   close(): void;
 }

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { refuseArchives } from "../refuse-archives.ts";
 
-// Loaded first in a utility process.
+// Done here, since a utility process loads this module before its own script.
 refuseArchives();
 const port = new EventEmitter();
 const waiting: unknown[] = [];

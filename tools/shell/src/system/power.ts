@@ -13,7 +13,7 @@ export interface Power {
   blockers(): string[];
 }
 
-/** The computer's sleep, lock and idle time, as the control socket tells them. */
+/** The computer's sleep, lock and idle time, as scripts and the live page set them. */
 export function createPower(): Power {
   const events = new EventEmitter();
   const blockers = new Map<number, string>();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createSafeStorage } from "./safe-storage.ts";
 
-test("what one run encrypts the next one reads, unless the key store refuses", () => {
+test("the next run can decrypt what this one encrypts, unless the key store refuses", () => {
   const folder = mkdtempSync(join(tmpdir(), "storage-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const path = join(folder, "data", "key");

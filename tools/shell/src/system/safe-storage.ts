@@ -5,7 +5,7 @@ import type { PlatformSafeStorage } from "../../../../apps/desktop/src/platform/
 
 export interface SafeStorage {
   safeStorage: PlatformSafeStorage;
-  /** Plays a system whose key store is locked or missing. */
+  /** With false, plays a system whose key store is locked or missing. */
   setAvailable(available: boolean): void;
 }
 

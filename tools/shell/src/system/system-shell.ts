@@ -11,7 +11,7 @@ export interface SystemShellRecords {
 export interface SystemShell {
   shell: PlatformShell;
   records: SystemShellRecords;
-  /** Gets the links while no browser command does. */
+  /** Called with each link, unless a browser command gets them. */
   onLink: (url: string) => void;
 }
 

@@ -11,7 +11,7 @@ export interface TrayRecord {
 
 type ClosableMenu = PlatformMenu & { closePopup(): void };
 
-/** Icons in the system's tray, as records. */
+/** Stands in for the system's tray: keeps the client's icons as records, which the live page shows. */
 export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } {
   const trays = new Set<ShellTray>();
 
@@ -26,7 +26,7 @@ export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } 
       trays.add(this);
     }
 
-    /** Opens the menu that it has, as on macOS. */
+    /** Opens the icon's menu if it has one, as on macOS. */
     click = () => {
       if (this.menu) this.popUpContextMenu();
       else this.emit("click");
@@ -41,7 +41,7 @@ export function createTrays(): { Tray: PlatformTrayClass; all(): TrayRecord[] } 
     }
 
     setContextMenu(menu: PlatformMenu | null): void {
-      // As on macOS, also while somebody reads it.
+      // As on macOS, a new menu closes the old one, even while somebody reads it.
       (this.menu as ClosableMenu | null)?.closePopup();
       this.menu = menu;
     }

@@ -7,7 +7,7 @@ import { linkWorlds } from "./link-worlds.ts";
 import { startPageWorld } from "./page-world.ts";
 import { decodeValue, encodeValue } from "./wire-values.ts";
 
-/** The function that stops a page for its question. */
+/** The page's function that sends a synchronous request to the main process, and pauses the page meanwhile. */
 export const ASKING_FUNCTION = "askMainProcess";
 
 /** The scripts of every document, in the order in which they run. */
@@ -18,7 +18,7 @@ export function buildBridgeScripts(config: IsolatedWorldConfig, preload: string 
     linkWorlds: ${linkWorlds}, encodeValue: ${encodeValue}, decodeValue: ${decodeValue},
     describeContextMenu: ${describeContextMenu},
     pasteContent: ${pasteContent}, selectedText: ${selectedText} });`;
-  // Of its own, so that a mistake in it leaves the rest working. Subframes and error pages get no bridge.
+  // A script of its own, so that a mistake in it leaves the rest working. Subframes and error pages get no bridge.
   const preloadScript =
     preload === null
       ? null

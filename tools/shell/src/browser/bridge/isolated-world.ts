@@ -22,10 +22,10 @@ export type PageMessage =
 export type MainMessage =
   { kind: "settled"; id: number; value?: unknown; error?: string } | { kind: "event"; channel: string; args: unknown };
 
-/** What the page waits for without going on. */
+/** A synchronous request: the page is paused until the answer is there. */
 export type Question =
   | { kind: "ask"; channel: string; args: unknown }
-  /** Where the file in `store.file` lies. */
+  /** Asks where the file in `store.file` lies. */
   | { kind: "ask-path" };
 
 export interface IsolatedWorldConfig {
@@ -39,12 +39,12 @@ export interface IsolatedWorldConfig {
   platform: string;
 }
 
-/** What functions that run in this world share while the document lives. */
+/** Shared by the functions that run in this world, as long as the document lives. */
 export interface WorldStore {
-  /** The main process's word on the last question. */
+  /** The main process's response to the last synchronous request. */
   answer?: unknown;
   file?: File;
-  /** The main process puts files of the computer into it. */
+  /** A file input into which the main process puts files of the computer. */
   fileField?: HTMLInputElement;
   lastKey?: KeyboardEvent;
   search?: Search;
@@ -68,9 +68,9 @@ export type PreloadScript = (
 ) => void;
 
 /**
- * The world of the page's bridge script: it alone has a line to the main process.
+ * The world in which the page's bridge script runs: it alone can reach the main process.
  *
- * Runs inside pages by its source text: it uses nothing from outside itself but globals.
+ * Pages get it as source text, so it uses nothing from outside itself but globals.
  */
 export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): void {
   const { linkWorlds, encodeValue, decodeValue, describeContextMenu, pasteContent, selectedText } = tools;
@@ -96,7 +96,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
   };
   const held: MainMessage[] = [];
-  // A timer would take a second in a hidden window.
+  // Starts tasks by messages, since a timer can take a second in a hidden window.
   const { port1: nextTask, port2: taskQueue } = new MessageChannel();
   let begunMessage = "";
   let isAsking = false;
@@ -115,7 +115,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     return answer;
   };
   const page = linkWorlds("bridge", config.hello);
-  // The page's own scripts may have found this way, so it leads to nothing but these two.
+  // The page's own scripts may find this entry, so it answers only these two requests.
   page.entry((message) => {
     const { kind, url, permission, mediaTypes } = message as Record<string, never>;
     if (kind === "open-window") tell({ kind, url: String(url) });
@@ -184,7 +184,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
   };
 
-  /** The parts of a message follow each other. */
+  /** Joins the parts of a message, which come in their order. */
   function receivePart(part: string, isLast: boolean): void {
     begunMessage += part;
     if (!isLast) return;
@@ -193,13 +193,13 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     receive(JSON.parse(text));
   }
 
-  /** What comes during a question waits for the page's script to end, as it would have without one, and the rest behind it. */
+  /** Delivers messages in their order. Those that come while the page is paused wait until its script has ended. */
   function receive(message: MainMessage): void {
     if (isAsking || held.length > 0) held.push(message);
     else deliver(message);
   }
 
-  /** A task for each: the page sees an answer before the event that follows it. */
+  /** One message per task, so that the page handles an answer before the event that follows it. */
   nextTask.onmessage = () => {
     const message = held.shift();
     if (message) deliver(message);
@@ -217,7 +217,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
       try {
         listener({ sender: ipcRenderer }, ...args);
       } catch (error) {
-        // One listener's failure is its own; the page's console reports it.
+        // The other listeners still run. The page's console shows the error.
         reportError(error);
       }
     }
@@ -242,7 +242,7 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
     },
     true,
   );
-  // Chromium's own clipboard isn't the one that the main process knows.
+  // Pastes from the clipboard that the page shares with the main process. Chromium's own is separate.
   addEventListener(
     "paste",
     (event) => {
@@ -258,14 +258,14 @@ export function startIsolatedWorld(config: IsolatedWorldConfig, tools: Tools): v
       const text = defaultPrevented ? clipboardData?.getData("text/plain") : selectedText(document.activeElement);
       if (text) tell({ kind: "copied", text });
     };
-    // Added anew each time, it comes after the page's own listeners.
+    // Added at each event, so that it runs after the page's own listeners.
     addEventListener(type, () => addEventListener(type, note, { once: true }), true);
   }
   addEventListener(
     "contextmenu",
     (event) => {
       const params = describeContextMenu(event, selectedText);
-      // The page may still refuse it.
+      // Waits for the page's own listeners, which may prevent the menu.
       setTimeout(() => {
         if (!event.defaultPrevented) tell({ kind: "context-menu", params });
       });

@@ -1,8 +1,8 @@
 /**
- * Joins a page's own script world with the isolated world of its bridge script. Both see the same DOM: events on a
- * node that no document holds carry copies of values, and functions and promises cross as references.
+ * Joins a page's own script world with the isolated world of its bridge script. Both see the same DOM, so they exchange
+ * events on a detached node. Values are copied; functions and promises are passed as references.
  *
- * Runs inside pages by its source text: it uses nothing from outside itself but globals. The page's side runs first.
+ * Pages get this function as source text, so it uses nothing from outside but globals. The page's side runs first.
  */
 export function linkWorlds(side: "bridge" | "page", hello: string): WorldLink {
   type Answer = { value: unknown } | { error: unknown };
@@ -10,11 +10,12 @@ export function linkWorlds(side: "bridge" | "page", hello: string): WorldLink {
     { call: number; args: unknown[] } | { answer: Answer } | { settle: number; outcome: Answer } | { release: number };
 
   const REFERENCE = "\0reference";
-  // Until the other side forgets them. Circles through both worlds stay as long as the document: no collector sees them whole.
+  // Kept until the other side has garbage-collected its references to them. Reference cycles through both worlds stay
+  // as long as the document: no garbage collector sees them whole.
   const functions = new Map<number, (...args: unknown[]) => unknown>();
   const promises = new Map<number, (outcome: Answer) => void>();
   const released = new FinalizationRegistry<number>((id) => tell({ release: id }));
-  // What came from the other side goes back as the original.
+  // Functions that came from the other side, with their ids: they go back as the originals.
   const origins = new WeakMap<object, number>();
   let lastId = 0;
   let answer: Answer = { value: undefined };
@@ -132,7 +133,7 @@ export function linkWorlds(side: "bridge" | "page", hello: string): WorldLink {
 }
 
 export interface WorldLink {
-  /** What the other side reaches with `call`. */
+  /** Sets the function that the other side runs with `call`. */
   entry(callee: (...args: unknown[]) => unknown): void;
   call(...args: unknown[]): unknown;
 }

@@ -15,7 +15,7 @@ import type { MainMessage, PageMessage, Question, WorldStore } from "./isolated-
 import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 
 const WORLD = "bridge";
-/** Chromium compiles what it is given as a script, and the page stands still meanwhile. */
+/** Long messages go in parts: Chromium compiles each argument as a script, which blocks the page. */
 const MESSAGE_PARTS = /.{1,65536}/gs;
 
 interface PageBridgeDeps {
@@ -36,11 +36,12 @@ interface PageBridgeDeps {
 }
 
 export interface PageBridge {
-  /** To the document that the page shows now. */
+  /** Sends a message to the document that the page shows now. */
   send(channel: string, args: unknown[]): void;
   /**
-   * Runs a function in the isolated world of the document that the page shows now; undefined without one. It is given
-   * an object that lives as long as the document, and may use nothing from outside itself.
+   * Runs a function in the isolated world of the document that the page shows now. Resolves to undefined if there is no
+   * document. The function is given an object that lives as long as the document, and may use nothing from outside
+   * itself.
    */
   run<Args extends unknown[], Result>(
     body: (store: WorldStore, ...args: Args) => Result,
@@ -53,7 +54,7 @@ interface World {
   frameId: string;
 }
 
-/** The main process's end of the line to a page's isolated world. */
+/** The main process's end of the connection to a page's isolated world. */
 export function createPageBridge({
   channel,
   sender,
@@ -90,7 +91,7 @@ export function createPageBridge({
   });
   channel.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
     const world = worlds.get(executionContextId);
-    // A document that has been replaced asks for nothing any more.
+    // Ignores what a replaced document still asks for.
     if (name === names.line && world) receive(world, JSON.parse(payload));
   });
   channel.on("Debugger.paused", () => void answerQuestion());
@@ -125,7 +126,7 @@ export function createPageBridge({
   function tell(world: World, message: MainMessage): void {
     const parts = JSON.stringify(message).match(MESSAGE_PARTS)!;
     for (const [index, part] of parts.entries()) {
-      // One function for all messages: Chromium would keep the text of every new one for a while.
+      // The message is an argument, not part of the function: Chromium keeps each new function's source for a while.
       channel.post("Runtime.callFunctionOn", {
         functionDeclaration: `function (part, isLast) { ${names.receiver}(part, isLast); }`,
         arguments: [{ value: part }, { value: index === parts.length - 1 }],
@@ -159,13 +160,13 @@ export function createPageBridge({
     return { sender, senderFrame: frame(frameId) };
   }
 
-  /** False when nobody listens, or when a listener failed and so will not answer. */
+  /** Calls the listeners. Returns false if there are none, or if one has failed and so will not answer. */
   function emit(name: string, event: IpcMessageEvent, args: unknown): boolean {
     const values = decodeValue(args, nodeByteText) as unknown[];
     try {
       return scopes.map((scope) => scope.emit(name, event, ...values)).some(Boolean);
     } catch (error) {
-      // A listener's error is the process's, not the page's.
+      // A listener's error becomes an uncaught exception here and doesn't reach the page.
       callClient(() => {
         throw error;
       });
@@ -180,13 +181,16 @@ export function createPageBridge({
       const value = await handler(identify(world.frameId), ...(decodeValue(args, nodeByteText) as unknown[]));
       tell(world, { kind: "settled", id, value: encodeValue(value, nodeByteText) });
     } catch (error) {
-      // The page has the error and decides what it means; at a terminal the trace would only alarm.
+      // Logged as info, which `npm start` doesn't print: the page gets the error and decides what it means.
       console.info(`Error occurred in handler for '${name}':`, error);
       tell(world, { kind: "settled", id, error: String(error) });
     }
   }
 
-  /** The page stands still: for its question, or at a breakpoint, which only a person at an inspector wants. */
+  /**
+   * Lets a paused page go on. If a synchronous request has paused it, answers that first. At a breakpoint, it stays
+   * paused while a person's inspector is open.
+   */
   async function answerQuestion(): Promise<void> {
     const asked = question;
     question = null;
@@ -194,13 +198,16 @@ export function createPageBridge({
     if (!staysAsItIs) channel.post("Debugger.resume");
   }
 
-  /** False once the document has been replaced: the next one may stand still for a question of its own. */
+  /**
+   * Answers a synchronous request. Returns false if its document has been replaced. The page then stays paused, since
+   * the new document may be waiting for the answer to a request of its own.
+   */
   async function answerAndStore(world: World, message: Question): Promise<boolean> {
     const { uniqueId, frameId } = world;
     const answer = message.kind === "ask" ? await askListeners(frameId, message) : await findPath(world);
     const text = JSON.stringify(JSON.stringify(answer ?? null));
     const expression = `${names.receiver}.store.answer = ${answer === undefined ? undefined : `JSON.parse(${text})`}; 0`;
-    // Chromium lets the page go on as soon as it reads that command, so the answer has to be there before.
+    // Chromium resumes the page as soon as it reads `Debugger.resume`, so the answer has to be stored before.
     const storing = channel.send("Runtime.evaluate", { expression, uniqueContextId: uniqueId, silent: true });
     return storing.then(
       () => true,
@@ -208,7 +215,7 @@ export function createPageBridge({
     );
   }
 
-  /** Gives the first value that a listener sets; nothing when nobody listens. */
+  /** Resolves to the first value that a listener sets, or to undefined if nobody listens. */
   function askListeners(frameId: string, { channel: name, args }: Question & { kind: "ask" }): Promise<unknown> {
     return new Promise((resolve) => {
       const returnValue = { set: (value: unknown) => resolve(encodeValue(value, nodeByteText)) };
@@ -222,7 +229,7 @@ export function createPageBridge({
     return (await file.catch(() => undefined))?.path;
   }
 
-  /** What only Chromium can do with an object of the page. */
+  /** Passes the id of an object in the page's store to `use`, for calls of Chromium's protocol. */
   async function useStored<Result>(
     { uniqueId: uniqueContextId }: World,
     name: keyof WorldStore,

@@ -2,10 +2,9 @@ import type { guardPermissions } from "../page-functions/guard-permissions.ts";
 import type { linkWorlds } from "./link-worlds.ts";
 
 /**
- * The page's own world: gives it the objects of its bridge script, and asks the client about windows and
- * permissions.
+ * The page's own world: gives it the objects of its bridge script, and asks the client about windows and permissions.
  *
- * Runs inside pages by its source text, before their own scripts: it uses nothing from outside itself but globals.
+ * Pages get it as source text and run it before their own scripts, so it uses nothing from outside itself but globals.
  */
 export function startPageWorld(
   hello: string,
@@ -18,7 +17,7 @@ export function startPageWorld(
   });
 
   tools.guardPermissions((request) => bridge.call({ kind: "request-permission", ...request }) as Promise<boolean>);
-  // Chromium's own would send a request before anyone could refuse the window.
+  // Chromium's own `window.open` would send a request before anyone could refuse the window.
   window.open = (url) => {
     bridge.call({ kind: "open-window", url: new URL(url ?? "", document.baseURI).href });
     return null;

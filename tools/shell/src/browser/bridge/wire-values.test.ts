@@ -4,7 +4,7 @@ import { decodeValue, encodeValue, nodeByteText } from "./wire-values.ts";
 const cross = (value: unknown) =>
   decodeValue(JSON.parse(JSON.stringify(encodeValue(value, nodeByteText))), nodeByteText);
 
-test("values cross as by structured clone", () => {
+test("sends values as structured clone does", () => {
   const shared = { list: [1, null] as unknown[] };
   const circle: Record<string, unknown> = { shared, again: shared };
   circle.self = circle;
@@ -37,6 +37,6 @@ test.each([
   ["a function", () => 1],
   ["a symbol", Symbol("x")],
   ["a promise", Promise.resolve()],
-])("%s doesn't cross", (_name, value) => {
+])("refuses to send %s", (_name, value) => {
   expect(() => cross({ value })).toThrow("An object could not be cloned.");
 });

@@ -1,8 +1,8 @@
 /**
- * Values between a page and the main process, as plain JSON values. What structured clone keeps, this keeps: undefined, dates,
- * bytes, maps, sets, errors, shared and circular references.
+ * Values between a page and the main process, as plain JSON values. What structured clone keeps, this keeps: undefined,
+ * dates, bytes, maps, sets, errors, shared and circular references.
  *
- * Both functions also run inside pages, by their source text: they use nothing from outside themselves but globals.
+ * Pages get both functions as source text, so they use nothing from outside themselves but globals.
  */
 
 /** How this side writes and reads bytes. */
@@ -33,7 +33,7 @@ export function encodeValue(root: unknown, bytes: ByteText): unknown {
     if (index !== undefined) return { $: "known", v: index };
     known.set(value, known.size);
     if (Array.isArray(value)) return Array.from(value, encode);
-    // The kind is read from the value itself: it may come from another frame or world.
+    // Not by `instanceof`: the value may come from another frame or world, which has classes of its own.
     const kind = Object.prototype.toString.call(value).slice(8, -1);
     if (kind === "Date") return { $: kind, v: (value as Date).getTime() };
     if (kind === "RegExp") return { $: kind, v: (value as RegExp).source, f: (value as RegExp).flags };

@@ -58,7 +58,7 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
     open = false;
     failCalls(() => true);
   });
-  // The pipe breaks when Chromium ends; "close" above tells everyone who waits.
+  // The pipe breaks when Chromium ends. The listener for "close" above then fails all waiting calls.
   input.on("error", () => {});
 
   return { ...createSession(BROWSER), session: createSession, forget };
@@ -90,7 +90,7 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
         try {
           listener(message.params as never);
         } catch (error) {
-          // The messages behind this one still count; the error surfaces as an uncaught exception.
+          // The next messages still have to be handled. The error becomes an uncaught exception.
           process.nextTick(() => {
             throw error;
           });
@@ -113,5 +113,5 @@ export function connect(input: Writable, output: Readable): ProtocolConnection {
   }
 }
 
-/** Of a command that a page left unanswered. */
+/** The error of a command that was still unanswered when its page or Chromium ended. */
 export class PageEndedError extends Error {}

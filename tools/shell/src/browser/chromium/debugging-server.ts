@@ -6,15 +6,15 @@ import { ASKING_FUNCTION } from "../bridge/bridge-scripts.ts";
 
 interface DebuggingServerDeps {
   chromiumPort: Promise<number>;
-  /** A person's inspector looks at this page, or no longer does. */
+  /** Called when a person's inspector connects to this page, or disconnects. */
   onWatch(targetId: string, watches: boolean): void;
 }
 
 const PAGE_PATH = "/devtools/page/";
 
 /**
- * Chromium's debugging server as people and tests reach it. Pages stop for a moment to ask the main process something;
- * an inspector would take each of these stops for a breakpoint, so they are kept from it.
+ * Chromium's debugging server as people and tests reach it. A synchronous request to the main process pauses a page for
+ * a moment. An inspector would mistake that for a breakpoint, so these pauses are hidden from it.
  */
 export function createDebuggingServer({ chromiumPort, onWatch }: DebuggingServerDeps) {
   const sockets = new WebSocketServer({ noServer: true });
@@ -83,7 +83,7 @@ function isOwnStop(message: string): boolean {
   return JSON.parse(message).params.callFrames[0]?.functionName === ASKING_FUNCTION;
 }
 
-/** Debugging clients such as Playwright don't stop at breakpoints by themselves. */
+/** For clients such as Playwright: they don't stop at breakpoints by themselves, so no pauses have to be hidden. */
 function passOn({ method, url, headers }: IncomingMessage, socket: Duplex, head: Buffer, port: number): void {
   const target = connect(port, "127.0.0.1");
   const lines = Object.entries(headers).flatMap(([name, value]) => (name === "origin" ? [] : [`${name}: ${value}`]));

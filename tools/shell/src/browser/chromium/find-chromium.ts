@@ -2,7 +2,7 @@ import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
 const PLACES = [
-  // Debian's launcher script in front of it costs 30 ms.
+  // The program itself: Debian's launcher script, which is on the PATH, takes another 30 ms.
   "/usr/lib/chromium/chromium",
   ...["Chromium", "Google Chrome"].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`),
 ];

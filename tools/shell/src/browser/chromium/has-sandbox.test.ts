@@ -5,9 +5,9 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { hasSandbox } from "./has-sandbox.ts";
 
 test.runIf(process.platform === "linux").each([
-  ["a person whom the system gives namespaces", 1000, 0, true],
-  ["a person in a container, which forbids them", 1000, 1, false],
-  ["root", 0, 0, false],
+  ["has a sandbox if the system allows namespaces", 1000, 0, true],
+  ["has no sandbox in a container that forbids namespaces", 1000, 1, false],
+  ["has no sandbox as root", 0, 0, false],
 ])("%s", (_name, user, exitCode, expected) => {
   const folder = mkdtempSync(join(tmpdir(), "sandbox-"));
   onTestFinished(() => {

@@ -4,23 +4,23 @@ import { dirname, join } from "node:path";
 
 const CAP_SYS_ADMIN = 21n;
 
-/** Whether Chromium or Electron can have its sandbox here. Else it ends at once, unless it gets "--no-sandbox". */
+/** Whether Chromium or Electron can have its sandbox here. If not, it starts only with "--no-sandbox". */
 export function hasSandbox(program: string): boolean {
   if (process.platform !== "linux") return true;
   if (process.getuid?.() === 0) return false;
   return getsNamespaces(program) || hasHelper(program);
 }
 
-/** The sandbox is built from namespaces. Containers forbid them by ways that no setting of the kernel tells. */
+/** The sandbox needs namespaces. Containers can forbid them in ways that no kernel setting shows, so this tries one. */
 function getsNamespaces(program: string): boolean {
-  // Where this program is missing, nothing speaks against them.
+  // Status 1 means that the system forbids namespaces. If `unshare` is missing, assume that it allows them.
   if (spawnSync("unshare", ["--user", "true"]).status === 1) return false;
-  // AppArmor may keep them from programs that it doesn't know. It knows browsers by the places where they are installed.
+  // AppArmor may deny them to programs that it doesn't know. It knows browsers by the place where they are installed.
   const isUnknown = /^\/(?!opt\/|snap\/|usr\/)|\/node_modules\//.test(program);
   return !isUnknown || readKernelFile("sys/kernel/apparmor_restrict_unprivileged_userns") !== "1";
 }
 
-/** Older systems have a helper for the sandbox that runs as root, but with no more rights than its container has. */
+/** Whether Chromium's setuid helper can set up the sandbox. It needs CAP_SYS_ADMIN, which containers can withhold. */
 function hasHelper(program: string): boolean {
   const rights = /^CapBnd:\s*(\w+)/m.exec(readKernelFile("self/status"))?.[1] ?? "0";
   if (!((BigInt(`0x${rights}`) >> CAP_SYS_ADMIN) & 1n)) return false;

@@ -10,16 +10,16 @@ import { hasSandbox } from "./has-sandbox.ts";
 
 export interface Chromium {
   connection: ProtocolConnection;
-  /** The port of Chromium's debugging server, where it has one. It fails with the reason when Chromium ends. */
+  /** The port of Chromium's debugging server, if it has one. Rejects with the reason if Chromium ends first. */
   debuggingPort: Promise<number>;
   close(): Promise<void>;
 }
 
 const DISABLED_FEATURES = [
-  // Every frame of a page answers in the page's own session.
+  // Without site isolation, a page's protocol session covers all its frames.
   "IsolateOrigins",
   "site-per-process",
-  // A page that comes back starts anew, as in Electron.
+  // Going back loads a page again, as in Electron.
   "BackForwardCache",
   "Prerender2",
   "LocalNetworkAccessChecks",
@@ -43,7 +43,8 @@ const CLOSE_TIMEOUT_MS = 3_000;
 export function launchChromium(options: LaunchOptions, onLost: (cause: string) => void): Chromium {
   const { LANG, LC_ALL } = process.env;
   const child = spawn(findChromium(), buildSwitches(options), {
-    // Without a Unicode locale that this computer has, it finds no file with an "ö" in its name. Pages go by LANG.
+    // Unless its locale is a Unicode one that this computer has, Chromium finds no file with an "ö" in its name. The
+    // pages' language comes from LANG.
     env: { ...process.env, LANG: LC_ALL || LANG, LC_ALL: "C.UTF-8" },
     // A group of its own, so that closing can end every helper process.
     detached: true,
@@ -51,14 +52,14 @@ export function launchChromium(options: LaunchOptions, onLost: (cause: string) =
   });
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const debuggingPort = readDebuggingPort(child);
-  // Whoever needs the port hears of a failure; the connection tells all others.
+  // Prevents an unhandled rejection: callers that don't need the port get their error from the connection.
   debuggingPort.catch(() => {});
   let isClosing = false;
   const listen = () =>
     child.once("exit", (code, signal) => {
       if (!isClosing) onLost(signal ?? `exit code ${code}`);
     });
-  // Whoever waits for the start hears of its failure.
+  // Callers that wait for the start get its failure, so `onLost` is only for a Chromium that has started.
   connection.send("Browser.getVersion").then(listen, () => {});
   return {
     connection,
@@ -78,9 +79,9 @@ function buildSwitches({ profileDir, allowDebuggers = false, switches = [] }: La
     ...(allowDebuggers ? ["--remote-debugging-port=0"] : []),
     "--disable-site-isolation-trials",
     `--disable-features=${DISABLED_FEATURES.join()}`,
-    // A process of its own for the network is a quarter of the work of a start.
+    // A separate process for the network would cost a quarter of the start's work.
     "--enable-features=NetworkServiceInProcess2",
-    // Nobody could choose a screen; a granted camera or microphone isn't concerned.
+    // Refuses to capture the screen, since nobody could choose one. Cameras and microphones aren't affected.
     "--auto-reject-capture",
     "--autoplay-policy=no-user-gesture-required",
     // In Electron an error page stays as it is until the client loads another.
@@ -134,7 +135,7 @@ async function closeChromium(child: ChildProcess, connection: ProtocolConnection
     connection.send("Browser.close").catch(() => {});
     await Promise.race([ended, sleep(CLOSE_TIMEOUT_MS, undefined, { ref: false })]);
   }
-  // Its helpers may outlive it for a moment and still write to the profile.
+  // Chromium's helpers may outlive it for a moment and still write to the profile.
   try {
     process.kill(-child.pid, "SIGKILL");
   } catch {

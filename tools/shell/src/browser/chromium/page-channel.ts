@@ -3,7 +3,7 @@ import type { ProtocolSession } from "./connection.ts";
 import type { PageTarget } from "./page-targets.ts";
 import type { Method, Parameters } from "./protocol.ts";
 
-/** The line to a page that may still have to be made: what is sent before waits, in its order. */
+/** Commands for a page that Chromium may still have to open: until then they wait, in their order. */
 export interface PageChannel extends ProtocolSession {
   /** Sends a command whose failure has no consequence, since the page may be gone at any moment. */
   post<M extends Method>(method: M, parameters?: Parameters<M>): void;

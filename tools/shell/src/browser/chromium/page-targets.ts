@@ -3,16 +3,16 @@ import type { ProtocolConnection, ProtocolSession } from "./connection.ts";
 import { endHungProcess } from "./end-hung-process.ts";
 import type { Payload } from "./protocol.ts";
 
-/** A page of Chromium: a tab in a window of its own, or a hidden one without. */
+/** A page of Chromium: a tab in a window of its own, or a hidden page without a window. */
 export interface PageTarget {
   id: string;
   session: ProtocolSession;
-  /** Resolves when it has gone, whoever closed it. */
+  /** Resolves when the page has gone, whoever closed it. */
   ended: Promise<void>;
   onCrash: (crash: Payload<"Target.targetCrashed">) => void;
-  /** Gets each new service worker of the page, which waits for `Runtime.runIfWaitingForDebugger`. */
+  /** Called with each new service worker of the page, which waits for `Runtime.runIfWaitingForDebugger`. */
   onWorker: (worker: ProtocolSession) => void;
-  /** How many inspectors are open on it. */
+  /** How many inspectors are open on the page. */
   watchers: number;
   close(): void;
   endHungProcess(): void;
@@ -23,7 +23,7 @@ export interface PageTargets {
   open(options?: { browserContextId?: string; hidden?: boolean }): Promise<PageTarget>;
 }
 
-/** Signs that a page is on its way to show something. */
+/** Events that show that a page is still loading. */
 const ACTIVITY = [
   "Fetch.requestPaused",
   "Page.frameNavigated",
@@ -40,7 +40,7 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   const opening = new Set<Promise<unknown>>();
   const firstTab = Promise.withResolvers<PageTarget>();
   let firstTabTaken = false;
-  /** The first window's page comes sooner when Chromium makes no other window meanwhile. */
+  /** Resolves when the first window's page is quiet. Other windows wait for that, as they would slow it down. */
   let firstPage: Promise<unknown> = Promise.resolve();
 
   connection.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -64,10 +64,10 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       else resume(worker);
     });
     session.on("Target.detachedFromTarget", (worker) => connection.forget(worker.sessionId));
-    // All kinds, as Chromium also stops the workers that a filter leaves out, and then nobody could resume them.
+    // Attaches to all workers: Chromium also pauses those that a filter excludes, and nobody could resume them.
     session.send("Target.setAutoAttach", AUTO_ATTACH).catch(() => {});
     if (!waitingForDebugger) firstTab.resolve(target);
-    // A page that another debugging client opened starts as well, once it's clear that it isn't one of ours.
+    // Resumes a page that another debugging client opened, once it's clear that it isn't one of ours.
     else void Promise.allSettled(opening).then(() => resume(session));
   });
   connection.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
@@ -80,12 +80,12 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
   const filter = [{ type: "page" }];
   connection.send("Target.setAutoAttach", { ...AUTO_ATTACH, filter }).catch(firstTab.reject);
   connection.send("Target.setDiscoverTargets", { discover: true, filter }).catch(() => {});
-  // Without a page that needs it, a failed start is the launcher's to report.
+  // Prevents an unhandled rejection if no window waits for the first tab. The launcher reports the failed start.
   firstTab.promise.catch(() => {});
 
   return { open, get: (targetId) => attached.get(targetId)?.target };
 
-  /** Chromium's own first tab saves the first window the making of another. */
+  /** The first window takes the tab with which Chromium starts, which saves opening another. */
   function open({ browserContextId, hidden = false }: Parameters<PageTargets["open"]>[0] = {}): Promise<PageTarget> {
     if (!browserContextId && !hidden && !firstTabTaken) {
       firstTabTaken = true;
@@ -107,9 +107,9 @@ export function trackPageTargets(connection: ProtocolConnection): PageTargets {
       const openWindow = () =>
         connection.send("Target.createTarget", { url: "about:blank", newWindow: true, background: true, ...context });
       const openHidden = () => connection.send("Target.createTarget", { url: "about:blank", hidden: true, ...context });
-      // Chromium hides pages only behind a window, so without any it has to be one.
+      // Chromium opens hidden pages only while it has a window. If it has none, this page gets a window, too.
       const { targetId } = await (hidden ? openHidden().catch(openWindow) : openWindow());
-      // It attaches by itself only to pages that could be seen.
+      // Chromium attaches by itself only to pages that could be seen.
       if (!attached.has(targetId)) await connection.send("Target.attachToTarget", { targetId, flatten: true });
       const entry = attached.get(targetId);
       if (!entry) throw new Error("Chromium closed a new page.");
@@ -136,7 +136,7 @@ function resume(session: ProtocolSession): void {
 function refuse(session: ProtocolSession, targetId: string): void {
   const ignore = () => {};
   session.send("Fetch.enable", { patterns: [{}] }).catch(ignore);
-  // The opener hangs when its new window is closed before it could start.
+  // Lets the new window start before it is closed: otherwise, the page that opened it would hang.
   resume(session);
   session.send("Target.closeTarget", { targetId }).catch(ignore);
 }

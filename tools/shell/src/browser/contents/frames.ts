@@ -6,14 +6,14 @@ export interface Frame extends PlatformFrame {
   readonly parent: Frame | null;
 }
 
-/** The page's frames. A new document is a new object, so that a request from the last one can't pass for it. */
+/** The page's frames. Each document gets a new object, so that requests of the replaced one can be told apart. */
 export function createFrames() {
   const frames = new Map<string, Frame>();
   let main: Frame = { id: "", url: "", parent: null };
 
   return {
     main: (): Frame => main,
-    /** The page exists now; it bears its main frame's id. */
+    /** Call it once the page exists. The id of the page is also that of its main frame. */
     begin: (id: string) => setMain({ ...main, id }),
     get: (id: string): Frame | null => frames.get(id) ?? null,
     attach: (id: string, parentId: string) => {

@@ -10,8 +10,8 @@ const DOCUMENTS: Protocol.Fetch.RequestPattern[] = [
 ];
 
 /**
- * Stops the page's requests for a moment, so that the client can refuse or change them.
- * Returns what ends the interest in the session's hooks.
+ * Pauses the page's requests, so that the client can refuse or change them. Returns a function that unsubscribes from
+ * the session's hooks.
  */
 export function interceptRequests(channel: PageChannel, navigation: Navigation, hooks: RequestHooks): () => void {
   channel.on("Fetch.requestPaused", (paused) => {
@@ -30,7 +30,7 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
       await navigation.noteResponse(paused);
       return channel.post("Fetch.continueRequest", { requestId });
     }
-    // Chromium shows an error page for every other reason.
+    // For any reason other than "Aborted", Chromium would show an error page.
     if (resourceType === "Document" && !navigation.mayRequest(paused)) {
       return channel.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
@@ -46,7 +46,7 @@ export function interceptRequests(channel: PageChannel, navigation: Navigation, 
   }
 }
 
-/** The same for a service worker, whose own script comes this way, too. */
+/** Lets the session's hooks refuse or change a service worker's requests, among them the one for its own script. */
 export function interceptWorkerRequests(worker: ProtocolSession, hooks: RequestHooks): void {
   const channel = createPageChannel(Promise.resolve({ session: worker }));
   channel.on("Fetch.requestPaused", (paused) => void runHooks(channel, hooks, paused));

@@ -2,14 +2,15 @@ import type { BrowserHost } from "../browser-host.ts";
 import type { PageChannel } from "../chromium/page-channel.ts";
 
 /**
- * Lets a page use the person's security key: Electron lends the computer's own passkeys neither on Linux nor to a program
- * that isn't signed. Chromium's stand-in for the key belongs to one page and ends with it, and agrees to everything.
+ * Gives a page a virtual security key with the person's passkeys, which agrees to everything. Electron offers the
+ * computer's own passkeys neither on Linux nor to a program that isn't signed. Each page has a key of its own, which
+ * ends with it.
  */
 export async function lendPasskeys(channel: PageChannel, passkeys: BrowserHost["passkeys"]): Promise<void> {
   for (const event of ["WebAuthn.credentialAdded", "WebAuthn.credentialAsserted"] as const) {
     channel.on(event, ({ credential }) => passkeys.keep(credential));
   }
-  // One for the same account of the same site has taken its place.
+  // Chromium deletes a passkey when a new one for the same account of the same site replaces it.
   channel.on("WebAuthn.credentialDeleted", ({ credentialId }) => passkeys.forget(credentialId));
   channel.post("WebAuthn.enable");
   const { authenticatorId } = await channel.send("WebAuthn.addVirtualAuthenticator", {

@@ -4,7 +4,7 @@ import type { NetError } from "./net-errors.ts";
 export interface Load {
   readonly url: string;
   readonly settled: Promise<void>;
-  /** Chromium answers the command that started it when it ends; a reload has no such answer. */
+  /** Whether `Page.navigate` began the load: its response says whether the load failed. A reload's doesn't. */
   readonly isCommanded: boolean;
   isFor(url: string): boolean;
   finish(): void;
@@ -13,7 +13,7 @@ export interface Load {
 
 export function createLoad(url: string, isCommanded: boolean): Load {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  // Callers who don't wait for a load hear of its failure by events.
+  // Prevents an unhandled rejection: callers that don't await a load learn of its failure from events.
   promise.catch(() => {});
   return {
     url,

@@ -17,9 +17,9 @@ export interface Navigation {
   frame(frameId: string): Frame | null;
   /** Asks the listeners whether a document may be requested; false when one refused. */
   mayRequest(request: Payload<"Fetch.requestPaused">): boolean;
-  /** Resolves when the document may come. */
+  /** Resolves when the page is ready for the document. */
   noteResponse(response: Payload<"Fetch.requestPaused">): Promise<void>;
-  /** The page's process has gone and its loads with it. */
+  /** Call it when the page's process has gone, and its loads with it. */
   lose(): void;
 }
 
@@ -27,22 +27,22 @@ interface NavigationDeps {
   target: Promise<PageTarget>;
   channel: PageChannel;
   emit(event: string, ...args: unknown[]): void;
-  /** A new document has taken the main frame's place; comes before any event about it. */
+  /** Called when the main frame gets a new document, before any event about it. */
   onCommit(url: string): void;
 }
 
-/** A change of the main frame's document, from its start until the document is there. */
+/** A navigation of the main frame to a new document, from its start until the document is committed. */
 interface Pending {
   url: string;
-  /** Chromium's name for it, which its document bears too. */
+  /** Chromium's id for the load, which the new document has, too. */
   loaderId: string;
   /** The request that brings the document. */
   requestId: string | null;
   load: Load | null;
   error: NetError | null;
-  /** Of the answer that brings the document. */
+  /** The status of the response that brings the document; -1 without one. */
   statusCode: number;
-  /** Chromium says that it no longer loads. */
+  /** Whether Chromium has reported that the frame no longer loads. */
   stopped: boolean;
 }
 
@@ -56,10 +56,12 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   const wishes = new Set<string>();
   /** Loads that the client asked for and that Chromium has not started yet. */
   const ordered: Load[] = [];
-  /** The page's process has heard of its scripts and of who listens; without that Chromium would load without them. */
+  /**
+   * Resolves when the page's process knows its injected scripts and event listeners. Earlier documents would lack them.
+   */
   let prepared: Promise<unknown> | null = null;
   let pending: Pending | null = null;
-  /** The load whose document is there but not finished. */
+  /** The load whose document is committed, but still loading. */
   let finishing: Load | null = null;
   let documentRequestId: string | null = null;
   let mainFrameLoads = false;
@@ -143,13 +145,13 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     const started = createLoad(url, true);
     order(started, async () => {
       prepared ??= channel.send("Page.getFrameTree").catch(() => {});
-      // What is requested meanwhile waits for it before its document comes.
+      // Documents that need a request wait for `prepared` in `noteResponse`. Others load at once, so they wait here.
       if (!REQUESTED_SCHEMES.has(URL.parse(url)?.protocol ?? "")) await prepared;
       const { errorText, loaderId } = await channel.send("Page.navigate", { url });
-      // Within the same document; the event about it follows.
+      // The page only moves within its document. The event about that follows.
       if (!errorText && !loaderId) return "moves";
       if (!errorText || pending?.load !== started) return;
-      // The error page that shows it comes later; an aborted load has none.
+      // An aborted load ends here, as it gets no error page. Other errors are reported with their error page.
       pending.error = netError(errorText);
       if (pending.error.code !== ABORTED.code) return;
       const { stopped } = pending;
@@ -162,7 +164,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
   function order(load: Load, send: () => Promise<unknown>): void {
     ordered.push(load);
     const settle = (error: NetError) => {
-      // Usually Chromium has started it long ago.
+      // Usually, Chromium has already started this load, so it's no longer in the list.
       const index = ordered.indexOf(load);
       if (index < 0) return;
       ordered.splice(index, 1);
@@ -190,7 +192,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       pending = { url, loaderId, requestId: null, load, error: null, statusCode: -1, stopped: false };
     }
     announce({ url, isMainFrame, isSameDocument: false });
-    // Other schemes are never requested, so nothing asks later.
+    // Documents of other schemes send no request that `mayRequest` could refuse.
     if (isMainFrame && !REQUESTED_SCHEMES.has(new URL(url).protocol) && !mayStart(url)) {
       channel.post("Page.stopLoading");
     }
@@ -213,7 +215,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     return mayStart(url);
   }
 
-  /** Only what the page itself wants is asked about. */
+  /** The client is asked only about navigations that the page itself wants. */
   function mayStart(url: string): boolean {
     const isWish = wishes.delete(frames.main().id) && !pending?.load;
     return !isWish || ask("will-navigate", url);
@@ -236,7 +238,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
       if (unreachableUrl) fail(url, FAILED, false);
       return;
     }
-    // The document of a load that another one has replaced may still come; the page goes on to the other one.
+    // A replaced load may still bring its document. `pending` is then the newer load, whose document follows.
     const done = pending?.loaderId === loaderId ? pending : null;
     if (done) pending = null;
     documentRequestId = done?.requestId ?? null;
@@ -250,12 +252,12 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     } else {
       finishing = done?.load ?? null;
       emit("did-navigate", createEvent(), url, done?.statusCode ?? -1);
-      // The answer may end early before its document is there.
+      // The response may have broken off before the document was committed.
       if (done?.error) breakOff(done.error);
     }
   }
 
-  /** The document is there, but the rest of it will not come. */
+  /** Reports that a committed document can't load completely. */
   function breakOff(error: NetError): void {
     if (error.code === ABORTED.code) return;
     emit("did-fail-load", createEvent(), error.code, error.name, committedUrl, true);
@@ -265,14 +267,14 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
 
   function stopLoading(frameId: string): void {
     if (frameId === frames.main().id && pending?.load?.isCommanded) {
-      // It may be the blank page of a new window; the command's own answer tells of an end.
+      // What stopped may be a new window's blank page. The answer to `Page.navigate` says whether this load failed.
       pending.stopped = true;
       return;
     }
     const wasLoading = loadingFrames.delete(frameId);
     if (frameId === frames.main().id) {
       mainFrameLoads = false;
-      // It stopped without a new document: refused, downloaded, or nothing to show.
+      // The load stopped without a new document: it was refused or downloaded, or has nothing to show.
       dropPending(FAILED);
       finishing?.fail(FAILED);
       finishing = null;
@@ -280,7 +282,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
     if (wasLoading && loadingFrames.size === 0) emit("did-stop-loading");
   }
 
-  /** No event tells of a load that ends without a document; its promise says whether another has replaced it. */
+  /** Fails the pending load, which brought no document, without an event. `ABORTED` means that another replaced it. */
   function dropPending(error: NetError): void {
     const load = pending?.load;
     pending = null;
@@ -289,7 +291,7 @@ export function createNavigation({ target, channel, emit, onCommit }: Navigation
 
   function fail(url: string, { code, name }: NetError, isMainFrame: boolean): void {
     emit("did-fail-provisional-load", createEvent(), code, name, url, isMainFrame);
-    // As in Electron, with all that the address carries.
+    // As in Electron, the warning has the whole address.
     process.emitWarning(`Failed to load URL: ${url} with error: ${name}`, "electron");
     emit("did-fail-load", createEvent(), code, name, url, isMainFrame);
   }

@@ -1,7 +1,7 @@
 import type { Protocol } from "../chromium/protocol.ts";
 
 export interface NetError {
-  /** As in "ERR_CONNECTION_REFUSED". */
+  /** A name such as "ERR_CONNECTION_REFUSED". */
   name: string;
   code: number;
 }
@@ -50,13 +50,13 @@ const CODES: Record<string, number> = {
 export const ABORTED = netError("ERR_ABORTED");
 export const FAILED = netError("ERR_FAILED");
 
-/** From a name as Chromium gives it, "net::" in front or not. */
+/** Finds an error by Chromium's name for it, with or without "net::" in front. */
 export function netError(text: string): NetError {
   const name = text.replace(/^net::/, "");
   return { name, code: CODES[name] ?? -2 };
 }
 
-/** From the coarser reason that a paused request names, as in "ConnectionRefused". */
+/** Finds an error by the coarser reason that a paused request names, such as "ConnectionRefused". */
 export function netErrorOfReason(reason: Protocol.Network.ErrorReason): NetError {
   return netError(`ERR_${reason.replace(/(?<=[a-z])(?=[A-Z])/g, "_").toUpperCase()}`);
 }

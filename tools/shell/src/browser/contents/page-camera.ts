@@ -35,7 +35,7 @@ export function createPageCamera(channel: PageChannel): PageCamera {
   /** Resolves to null between two documents, when there is nothing to see. */
   async function ask({ clip, ...options }: Options): Promise<Picture | null> {
     try {
-      // Chromium counts from where the document begins, however far it is scrolled.
+      // Chromium counts from the top of the document, even if that is scrolled out of sight.
       const { pageX, pageY } = (await channel.send("Page.getLayoutMetrics")).cssVisualViewport;
       const shown = { ...clip, x: clip.x + pageX, y: clip.y + pageY };
       return await channel.send("Page.captureScreenshot", { ...options, clip: shown });

@@ -7,11 +7,11 @@ interface PageDebuggerDeps {
   channel: PageChannel;
   input: PageInput;
   zoomFactor(): number;
-  /** Neither the client nor the page took these keys, as in "Control+P". */
+  /** Called with keys that neither the client nor the page has handled, such as "Control+P". */
   onKeysLeft(keys: string): void;
 }
 
-/** Electron's line to Chromium. Keys and clicks that come by it take the way of a person's own. */
+/** Electron's `webContents.debugger`. Keys and clicks that are sent through it are handled like a person's own. */
 export function createPageDebugger({ channel, input, zoomFactor, onKeysLeft }: PageDebuggerDeps) {
   return {
     isAttached: () => true,

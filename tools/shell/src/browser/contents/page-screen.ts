@@ -10,25 +10,25 @@ export interface Presentation {
   colorScheme: "dark" | "light";
   /** Shows what lies behind the page where the page itself has no background. */
   transparent: boolean;
-  /** While a person watches the page's pictures: how many pixels their screen has for each of the window's. */
+  /** The viewer's screen pixels for each pixel of the window; null while nobody watches the pictures. */
   density: number | null;
 }
 
 export interface PageScreen {
   present(change: Partial<Presentation>): void;
-  /** All of the page that its window shows, in the page's pixels. */
+  /** The part of the page that its window shows, in the page's pixels. */
   area(): Rectangle;
-  /** How many pixels the page's screen has for each of its window's. */
+  /** The number of screen pixels for each pixel of the page's window. */
   density(): number;
-  /** How many of the pixels in which Chromium takes the mouse's place there are for each of the page's own. */
+  /** The factor from the page's own pixels to those in which Chromium expects the mouse's place. */
   inputScale(): number;
-  /** The page has a document. */
+  /** Call it once the page has a document. */
   begin(): void;
-  /** Chromium paints only what could be seen. */
+  /** Shows a hidden page during the work: Chromium paints only visible pages. */
   whileVisible<Result>(work: () => Promise<Result>): Promise<Result>;
 }
 
-/** A view that flashes up and goes costs Chromium no work with its windows. */
+/** Hiding a page minimizes its window in Chromium. This delay saves that work for views that come and go quickly. */
 const HIDE_DELAY_MS = 500;
 
 /** Makes the page see its size, zoom, visibility, focus and colours as they are. */
@@ -42,7 +42,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     transparent: false,
     density: null,
   };
-  // Chromium's page process crashes when it gets the focus before its first document.
+  // False before the first document: if the page got the focus then, Chromium's page process would crash.
   let begun = false;
   let hasFocus = false;
   let isHidden = false;
@@ -100,7 +100,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
   }
 
   function giveFocus(): void {
-    // Chromium takes a page with the focus for visible.
+    // A hidden page doesn't get the focus: to Chromium, a page that has the focus is visible.
     const enabled = begun && now.focused && now.visible;
     if (enabled === hasFocus) return;
     hasFocus = enabled;
@@ -119,7 +119,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
       channel.post("Emulation.setDeviceMetricsOverride", metrics);
       return;
     }
-    // Only a larger surface gives its pictures more pixels.
+    // Enlarges the page's surface, since only that gives its pictures more pixels.
     const scale = inputScale();
     channel.post("Emulation.setDeviceMetricsOverride", { ...metrics, scale, dontSetVisibleSize: true });
     channel.post("Emulation.setVisibleSize", {
@@ -128,7 +128,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
     });
   }
 
-  /** Only a minimised window of Chromium makes a page hidden. */
+  /** Minimises or restores the page's window in Chromium, since only that makes a page hidden or visible. */
   async function showOrHide(hide: boolean): Promise<void> {
     isHidden = hide;
     try {
@@ -136,7 +136,7 @@ export function createPageScreen(channel: PageChannel, size: Presentation["size"
       const windowState = hide ? "minimized" : "normal";
       await channel.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
     } catch {
-      // The page has gone meanwhile.
+      // Ignores a failure: the page may have closed meanwhile.
     }
   }
 }

@@ -12,11 +12,11 @@ interface UnloadingDeps {
 }
 
 export interface Unloading {
-  /** Lets the page object; resolves to false when it did. */
+  /** Asks the page to close. Resolves to false if it refuses. */
   requestClose(): Promise<boolean>;
 }
 
-/** Answers the page's dialogs, among them its objection to being left. */
+/** Answers the page's dialogs, among them the one with which it tries to keep people from leaving. */
 export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloading {
   let onRefusal = () => {};
   let retry: NodeJS.Timeout | undefined;
@@ -29,7 +29,7 @@ export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloa
         onRefusal = () => resolve(false);
       });
       channel.post("Page.close");
-      // Shortly after a refusal Chromium may still overlook an attempt.
+      // Shortly after a refusal, Chromium may ignore the next close request.
       retry = setInterval(() => channel.post("Page.close"), RETRY_MS);
       const ended = target.then(async (page) => {
         await page.ended;
@@ -45,7 +45,7 @@ export function createUnloading({ target, channel, emit }: UnloadingDeps): Unloa
   };
 
   async function answer(type: string): Promise<void> {
-    // Nobody sits in front of a headless page: a notice is read, a question refused.
+    // Nobody sits in front of a headless page: notices are accepted, and questions refused.
     let accept = type === "alert";
     if (type === "beforeunload") {
       clearInterval(retry);

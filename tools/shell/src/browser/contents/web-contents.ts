@@ -45,7 +45,7 @@ interface Size {
   height: number;
 }
 
-/** Chromium's words for the end of a process, in Electron's. */
+/** Electron's names for the reasons why a process ended, by Chromium's names. */
 const GONE_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 
 export class WebContents extends EventEmitter implements PlatformWebContents {
@@ -55,16 +55,16 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly navigationHistory = {
     clear: () => {
       const clear = () => this.channel.send("Page.resetNavigationHistory");
-      // Chromium tells of a new document a moment before it takes such orders for it.
+      // Retries later: Chromium announces a new document a moment before it accepts this command for it.
       clear().catch(() => this.once("dom-ready", () => this.#attempt(clear())));
     },
   };
   readonly debugger: ReturnType<typeof createPageDebugger>;
-  /** A person's hands, for those who watch the client from outside. */
+  /** A person's mouse and keyboard, for the live page and tests. */
   readonly input: PageInput;
   readonly editing: Editing;
   readonly #createImage: BrowserHost["createImage"];
-  /** The line to Chromium's page, also for those who watch. */
+  /** Chromium's debugging protocol for this page, also for the live page. */
   readonly channel: PageChannel;
   readonly #navigation: Navigation;
   readonly #bridge: PageBridge;
@@ -76,11 +76,11 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   readonly #camera: PageCamera;
   /** Called once there is something to see. */
   onFirstPaint: () => void = () => {};
-  /** Called once it has ended and its listeners know. */
+  /** Called once the page has ended, after the listeners of its "destroyed" event. */
   onEnd: () => void = () => {};
   #destroyed = false;
   #crashed = false;
-  /** What ends its interest in the session. */
+  /** Functions that unsubscribe from the session's events. */
   readonly #interests: (() => void)[] = [];
   #windowOpenHandler: (details: { url: string }) => unknown = () => {};
 
@@ -109,7 +109,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     });
     channel.post("Page.enable");
     channel.post("Runtime.enable");
-    // Nobody sees the console of a page that a test drives.
+    // In a test, prints the page's errors, as nobody sees its console.
     if (process.env.ORVANE_SHELL_SOCKET) {
       channel.on("Runtime.exceptionThrown", ({ exceptionDetails }) => {
         print(`Page ${id} threw ${describeException(exceptionDetails)}`);
@@ -147,7 +147,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     channel.on("Page.windowOpen", ({ url }) => this.#windowOpenHandler({ url }));
     channel.post("Page.setDownloadBehavior", { behavior: "deny" });
     channel.on("Page.downloadWillBegin", session.tellDownload);
-    // A click with the middle button, or with a key held down.
+    // The person has clicked a link with the middle button, or with a key held down.
     channel.on("Page.frameRequestedNavigation", ({ disposition, url }) => {
       if (disposition === "newTab" || disposition === "newWindow") this.#windowOpenHandler({ url });
     });
@@ -218,7 +218,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#focus.take(this);
   }
 
-  /** How the page is seen: its window or view tells. */
+  /** The page's window or view calls this to change how the page is seen. */
   present(change: Partial<Presentation>): void {
     this.#screen.present(change);
   }
@@ -240,7 +240,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     else this.destroy();
   }
 
-  /** Lets the page object; resolves to false when it did. */
+  /** Asks the page to close. Resolves to false if it refuses. */
   async requestClose(): Promise<boolean> {
     if (this.#crashed || !this.getURL()) {
       this.destroy();
@@ -287,7 +287,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   }
 
   async picture(area?: Rectangle): Promise<Buffer> {
-    // A person who watches on a finer screen makes it larger than its window.
+    // Scales down to the window's size: while a person watches on a screen with finer pixels, the page is larger.
     const clip = { clip: { ...(area ?? this.#screen.area()), scale: 1 / this.#screen.density() } };
     const { data } = await this.#screen.whileVisible(() => this.#camera.take({ format: "png", ...clip }));
     return Buffer.from(data, "base64");
@@ -323,17 +323,20 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
     this.#attempt(this.editing.replaceWord(text));
   }
 
-  /** The page may go or change its document at any moment; what was meant for it is then moot. */
+  /** Ignores failures: the page may close or load another document at any moment. */
   #attempt(work: Promise<unknown>): void {
     work.catch(() => {});
   }
 
-  /** A page that has ended says nothing more, whatever still comes of it. */
+  /** Emits an event, unless the page has ended. */
   readonly #tell = (event: string, ...args: unknown[]): void => {
     if (!this.#destroyed) this.emit(event, ...args);
   };
 
-  /** Before a load that comes late, Chromium's own page is there. What a page pushes while it starts has to stay. */
+  /**
+   * Removes Chromium's own blank page, which is in the history if the first load comes late. Entries that the page adds
+   * while it starts have to stay.
+   */
   async #forgetBlankPage(): Promise<void> {
     const { currentIndex, entries } = await this.channel.send("Page.getNavigationHistory");
     if (currentIndex !== 1 || entries.length !== 2 || entries[0]!.url !== "about:blank") return;
@@ -347,7 +350,7 @@ export class WebContents extends EventEmitter implements PlatformWebContents {
   #follow(page: PageTarget): void {
     void page.ended.then(() => this.#end());
     page.onWorker = (worker) => interceptWorkerRequests(worker, this.session.webRequest);
-    // Chromium tells a new title only with the next navigation, and before it the document's address.
+    // Watches the document itself: Chromium reports a new title only with the next navigation, and the URL until then.
     const followTitle = async () => {
       let shown: string | undefined = "";
       while (shown !== undefined) {

@@ -2,7 +2,7 @@ export interface Key {
   key: string;
   code: string;
   keyCode: number;
-  /** What it types without modifiers but Shift. */
+  /** What the key types if no modifier but Shift is held. */
   text?: string;
 }
 
@@ -11,7 +11,7 @@ export interface KeyPress extends Key {
   control: boolean;
   alt: boolean;
   meta: boolean;
-  /** Chromium's names for what it does in a text field. */
+  /** Chromium's names for the editing commands that the key runs in a text field. */
   commands?: string[];
 }
 
@@ -105,7 +105,7 @@ function findKey(name: string, shift: boolean): Key {
   throw new Error(`No key is called "${name}".`);
 }
 
-/** As menus name them. Where a character needs Shift, its name is enough. */
+/** Names the keys as menus do. Shift is left out where it only serves to type the character, as in "Control++". */
 export function nameKeys({ key, control, alt, meta, shift }: KeyPress): string {
   const needsShift = key.length === 1 && key.toLowerCase() === key.toUpperCase();
   const held = [control && "Control", alt && "Alt", meta && "Meta", shift && !needsShift && "Shift"].filter(Boolean);

@@ -13,7 +13,7 @@ type MouseEvent = Parameters<"Input.dispatchMouseEvent">;
 interface PageInputDeps {
   channel: Pick<PageChannel, "send">;
   bridge: Pick<PageBridge, "run">;
-  /** How many of the mouse's pixels there are for each of the page's. */
+  /** How many pixels Chromium's mouse events count for each pixel of the page. */
   scale(): number;
   emit(event: "before-input-event", details: PlatformEvent, input: KeyInput): void;
 }
@@ -24,9 +24,9 @@ export interface PageInput {
   /** True when neither the client nor the page took the key. */
   press(keys: string): Promise<boolean>;
   drop(at: Point, paths: string[]): Promise<void>;
-  /** One step of a mouse, in the page's pixels. */
+  /** Sends one mouse event, in the page's pixels. */
   mouse(event: MouseEvent): Promise<void>;
-  /** One step of a real keyboard's key; true when it is left to a menu. */
+  /** Sends one event of a real keyboard. True when neither the client nor the page took the key, so a menu may. */
   key(type: "keyDown" | "keyUp", key: KeyPress, isRepeated: boolean): Promise<boolean>;
 }
 
@@ -46,15 +46,15 @@ const MODIFIER_KEYS = [
 const EDITING_KEYS = "acvxyz";
 const SHIFTED_EDITING_KEYS = "vz";
 
-/** Chromium sets its clock of events as it starts. On a busy computer it may then run this much ahead of ours. */
+/** Chromium sets the clock for its events when it starts. On a busy computer, that clock may run this far ahead. */
 export const CLOCK_GAP_MS = 50;
 
-/** When the person's hand moves: before the click gives its window the focus, as pages can tell. */
+/** The time of a click, taken before its window gets the focus: pages can tell which came first. */
 export function pressTime(): number {
   return Date.now() / 1000;
 }
 
-/** A person's hands on one page. */
+/** Uses one page as a person does, with mouse and keyboard. */
 export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps): PageInput {
   return {
     click: async ({ x, y }, { button = "left", count = 1, timestamp = pressTime() } = {}) => {
@@ -62,7 +62,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       for (let clickCount = 1; clickCount <= count; clickCount++) {
         await mouse({ type: "mousePressed", x, y, button, clickCount, timestamp });
         await mouse({ type: "mouseReleased", x, y, button, clickCount }).catch((error: unknown) => {
-          // The click was for a button that closes the page.
+          // Ignores that the page has closed: the click may have been for a button that closes it.
           if (!(error instanceof PageEndedError)) throw error;
         });
       }
@@ -83,7 +83,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       for (const type of ["dragEnter", "dragOver", "drop"] as const) {
         await channel.send("Input.dispatchDragEvent", { type, x, y, data });
       }
-      // Chromium doesn't wait for the page here; a promise of the page's settles after its listeners.
+      // Chromium doesn't wait for the page's drop listeners. A promise in the page settles only after them.
       await bridge.run(() => Promise.resolve());
     },
   };
@@ -93,7 +93,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
     await channel.send("Input.dispatchMouseEvent", { ...event, x: x * factor, y: y * factor });
   }
 
-  /** People hold the modifiers down before they press the key, and a client may listen for that. */
+  /** Presses the modifiers before the key, as people do: a client may listen for that. */
   async function press(key: KeyPress): Promise<boolean> {
     const held = MODIFIER_KEYS.filter(({ name }) => key[name]).map((modifier) => ({ ...key, ...modifier }));
     for (const modifier of held) await move("keyDown", modifier);
@@ -125,7 +125,7 @@ export function createPageInput({ channel, bridge, scale, emit }: PageInputDeps)
       commands: key.commands,
       autoRepeat: isRepeated,
     });
-    // A modifier alone is for no menu, and asking for it could take the answer for the key that follows.
+    // A modifier alone counts as taken: no menu uses it, and `wasKeyTaken` could already clear the next key's event.
     if (isModifierKey(key.key) || (await bridge.run(wasKeyTaken))) return true;
     const editingKeys = key.shift ? SHIFTED_EDITING_KEYS : EDITING_KEYS;
     const isEditing = key.control && !key.alt && editingKeys.includes(key.key.toLowerCase());

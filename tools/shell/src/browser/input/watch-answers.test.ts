@@ -4,7 +4,7 @@ import { watchAnswers } from "./watch-answers.ts";
 
 afterEach(() => vi.useRealTimers());
 
-test("a page is stuck once, however much waits for it, and not while it works off what was typed", async () => {
+test("a stuck page is reported once, however much input waits, and a slow one isn't", async () => {
   vi.useFakeTimers();
   const waiting: (() => void)[] = [];
   const send = () => new Promise<void>((resolve) => waiting.push(resolve));

@@ -3,8 +3,8 @@ import type { PageChannel } from "../chromium/page-channel.ts";
 const PATIENCE_MS = 5_000;
 
 /**
- * Tells when a page does nothing of what a person asks of it for too long, and when it's back. One that is behind but
- * goes on is not stuck.
+ * Emits "unresponsive" when a page answers no input for too long, and "responsive" when it answers again. A page that
+ * is slow, but keeps answering, isn't stuck.
  */
 export function watchAnswers(
   channel: PageChannel,

@@ -5,8 +5,8 @@ import { ClientRequest } from "./client-request.ts";
 import type { ProbePages } from "./probe-pages.ts";
 
 /**
- * Electron's `net.fetch` for files. Chromium's own loader follows every redirect, so a first request finds out whether there
- * is one, and what the server says.
+ * Electron's `net.fetch`, as downloads need it: it fails at a redirect. Chromium's own loader would follow, so a first
+ * request finds out whether there is a redirect, and which status the server answers.
  */
 export function createFetchOverPages(targets: Promise<PageTargets>, probePages: ProbePages): PlatformNet["fetch"] {
   let loader: Promise<PageTarget> | null = null;

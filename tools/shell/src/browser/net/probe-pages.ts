@@ -5,10 +5,10 @@ import { netError, netErrorOfReason } from "../contents/net-errors.ts";
 export interface ExchangeOptions {
   url: string;
   method: string;
-  /** Whether to follow. */
+  /** Returns whether to follow the redirect. */
   onRedirect(statusCode: number, url: string): boolean;
   onResponse(statusCode: number): void;
-  /** With a name as in "ERR_CONNECTION_REFUSED". */
+  /** Called with a name such as "ERR_CONNECTION_REFUSED". */
   onError(name: string): void;
 }
 
@@ -26,8 +26,8 @@ interface ProbePage {
 }
 
 /**
- * Requests on the pages' own network stack: hidden pages set out for an address as any page would, and stop at the
- * answer's headers.
+ * Sends requests through the pages' own network stack: hidden pages navigate to an address, up to the response's
+ * headers.
  */
 export function createProbePages(targets: Promise<PageTargets>): ProbePages {
   const idle: Promise<ProbePage>[] = [];
@@ -59,13 +59,13 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
       const sent = change
         ? target.session.send("Fetch.continueRequest", { requestId, ...change })
         : target.session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      // An aborted request is no longer there.
+      // Ignores a failure: the request may have been aborted meanwhile.
       sent.catch(() => {});
     });
-    // Chromium's own process reads them in this order, before the request; the page's process answers much later.
+    // Not awaited: Chromium handles these commands before the request, but the page answers them much later.
     const ignore = () => {};
     target.session.send("Network.enable").catch(ignore);
-    // A cached answer says nothing about the server, and Chromium lets requests for one address wait for each other.
+    // A cached answer says nothing about the server, and with a cache, requests for one address wait for each other.
     target.session.send("Network.setCacheDisabled", { cacheDisabled: true }).catch(ignore);
     target.session.send("Fetch.enable", { patterns }).catch(ignore);
     return page;
@@ -77,7 +77,7 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
       if (!isAborted()) {
         page.exchange = options;
         const { errorText } = await page.target.session.send("Page.navigate", { url: options.url });
-        // An answer also ends as an abort, but has been told by now.
+        // Also reports an error after a response, since the navigation then ends as aborted. The request ignores that.
         options.onError(netError(errorText ?? "ERR_FAILED").name);
         page.exchange = null;
       }
@@ -88,13 +88,13 @@ export function createProbePages(targets: Promise<PageTargets>): ProbePages {
   }
 }
 
-/** What the paused request goes on with; null when it shall stop here. */
+/** Returns the changes with which the paused request continues, or null to abort it. */
 function judge(exchange: ExchangeOptions | null, paused: Payload<"Fetch.requestPaused">): { method?: string } | null {
   const { request, responseStatusCode: status, responseErrorReason, responseHeaders = [] } = paused;
   if (!exchange) return null;
   if (responseErrorReason) {
     const { name } = netErrorOfReason(responseErrorReason);
-    // Chromium names only some reasons here; the others come with the page's own failure.
+    // Chromium reports some errors only as "Failed" here. Once the request goes on, `Page.navigate` names the error.
     if (name === "ERR_FAILED") return {};
     exchange.onError(name);
     return null;

@@ -1,4 +1,4 @@
-/** Gives the page's title as soon as it is another than the one that is shown. */
+/** Resolves to the page's title as soon as that differs from the one shown. */
 export function awaitTitle(_store: unknown, shown: string): Promise<string> {
   return new Promise((resolve) => {
     const observer = new MutationObserver(look);

@@ -1,11 +1,11 @@
-/** What is selected in a field or, without one, in the page. */
+/** The text selected in this field or, if the element is no field, in the page. */
 export function selectedText(element: Element | null): string {
   const isField = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
   if (isField) return element.value.slice(element.selectionStart ?? 0, element.selectionEnd ?? 0);
   return String(getSelection() ?? "");
 }
 
-/** Offers the content to the page, which may take it itself; else text goes where the caret is. */
+/** Offers the content to the page's own paste handler. If that doesn't take it, inserts the text at the caret. */
 export function pasteContent({ text, png, files }: { text?: string; png?: string; files: Iterable<File> }): void {
   const clipboardData = new DataTransfer();
   for (const file of files) clipboardData.items.add(file);
@@ -20,18 +20,18 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   const field = document.activeElement;
   const isField = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
   const html = text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  // Chromium's own paste ends with it, too. Else the caret stays before a line break at the end.
+  // Chromium's own paste also ends with this. Without it, the caret would stay before a final line break.
   const end = text.endsWith("\n") ? `<br class="Apple-interchange-newline">` : "";
   const insert = (command: string, value: string) => {
     try {
       return document.execCommand(command, false, value);
     } catch {
-      // Some sites take no HTML from scripts.
+      // The site forbids HTML from scripts, by Trusted Types.
       return false;
     }
   };
   const hold = (event: Event) => event.stopImmediatePropagation();
-  // The page would take each line for typing, and terminals for another paste.
+  // Hides the event of each line: the page would treat it as typing, and terminals as another paste.
   addEventListener("input", hold, true);
   // "insertText" adds each line more slowly than the one before, and is undone together with what was typed before it.
   const isInserted = (isField && insert("insertHTML", html + end)) || insert("insertText", text);
@@ -40,12 +40,12 @@ export function pasteContent({ text, png, files }: { text?: string; png?: string
   field?.dispatchEvent(new InputEvent("input", { bubbles: true, data: text, inputType: "insertFromPaste" }));
 }
 
-/** Copying and cutting also end up in the shared clipboard, which listens for them. */
+/** Runs an editing command. Its "copy" or "cut" event also updates the shared clipboard. */
 export function editText(_store: object, command: "copy" | "cut" | "delete" | "redo" | "selectAll" | "undo"): void {
   document.execCommand(command);
 }
 
-/** Puts text in the place of the word at the caret, or of what is selected. */
+/** Replaces the selection or, if nothing is selected, the word at the caret. */
 export function replaceWord(_store: object, text: string): void {
   const selection = getSelection();
   if (selection?.isCollapsed) {
@@ -55,7 +55,7 @@ export function replaceWord(_store: object, text: string): void {
   document.execCommand("insertText", false, text);
 }
 
-/** The picture at a point as PNG in Base64, or where it is shown when the page may not read it. */
+/** The picture at a point as PNG in Base64 or, if the page may not read its pixels, the area that shows it. */
 export function pictureAt(_store: object, x: number, y: number): { png: string } | { area: DOMRect } | null {
   const element = document.elementFromPoint(x, y);
   if (!(element instanceof HTMLImageElement || element instanceof HTMLCanvasElement)) return null;

@@ -9,7 +9,7 @@ export interface FindRequest {
   text: string;
   forward: boolean;
   matchCase: boolean;
-  /** Counts anew instead of stepping on. */
+  /** Searches the page again, instead of going to the next match. */
   restart: boolean;
 }
 
@@ -36,7 +36,7 @@ export function findText(store: { search?: Search }, { text, forward, matchCase,
       if (!parent?.checkVisibility({ visibilityProperty: true })) continue;
       let around: Element | null = parent;
       while (around && getComputedStyle(around).display === "inline") around = around.parentElement;
-      // Text runs on within a paragraph, not from one to the next.
+      // A match may span several nodes of a paragraph, but not two paragraphs.
       if (around !== block) content += "\n";
       block = around;
       nodes.push({ node, start: content.length });
@@ -71,7 +71,7 @@ export function findText(store: { search?: Search }, { text, forward, matchCase,
   }
 }
 
-/** Ends the search; what it found last may stay selected, or be clicked. */
+/** Ends the search. Depending on the action, selects the current match, or also clicks it. */
 export function stopFinding(
   store: { search?: Search },
   action: "activateSelection" | "clearSelection" | "keepSelection",

@@ -4,8 +4,8 @@ export interface PermissionRequest {
 }
 
 /**
- * Has the page ask the client before it asks Chromium, which refuses what the client's rules don't allow anyway.
- * Runs in the page's own world, before its scripts.
+ * Makes the page ask the client before it asks Chromium. The client's rules also hold for a page that bypasses this:
+ * Chromium itself refuses what they don't allow. Runs in the page's own world, before its scripts.
  */
 export function guardPermissions(ask: (request: PermissionRequest) => Promise<boolean>): void {
   type Owner = Record<string, (...args: unknown[]) => unknown>;
@@ -18,7 +18,7 @@ export function guardPermissions(ask: (request: PermissionRequest) => Promise<bo
   guard(kinds.Clipboard?.prototype, "read", "clipboard-read");
   guard(kinds.Clipboard?.prototype, "readText", "clipboard-read");
   guard(kinds.Notification as unknown as Owner, "requestPermission", "notifications");
-  // These answer by callbacks, and with Chromium's own refusal.
+  // These methods return no promise that could reject. Chromium itself tells their callbacks about a refusal.
   for (const method of ["getCurrentPosition", "watchPosition"]) {
     replace(kinds.Geolocation?.prototype, method, (original) => {
       void ask({ permission: "geolocation" });

@@ -13,13 +13,13 @@ export interface Permissions {
   setCheckHandler(handler: CheckHandler | null): void;
   setRequestHandler(handler: RequestHandler | null): void;
   setDisplayMediaHandler(handler: DisplayMediaHandler | null): void;
-  /** To call before a page gets a document from this address. */
+  /** Asks the client which permissions the address's site gets. Call it before a page loads a document from there. */
   settle(contents: PlatformWebContents, url: string): void;
-  /** What a page asks for while it runs. */
+  /** Asks the client for a permission that a page requests while it runs. */
   request(contents: PlatformWebContents, request: PermissionRequest, frame: PlatformFrame | null): Promise<boolean>;
 }
 
-/** Electron's names of what a page can ask for, with Chromium's. */
+/** Electron's names of the permissions that a page can ask for, with Chromium's names. */
 const PERMISSIONS: [permission: string, type: Protocol.Browser.PermissionType, mediaType?: string][] = [
   ["media", "audioCapture", "audio"],
   ["media", "videoCapture", "video"],
@@ -39,7 +39,7 @@ const PERMISSIONS: [permission: string, type: Protocol.Browser.PermissionType, m
 
 /**
  * Chromium tells nobody when a page asks for a permission, and without a screen it refuses. So the client's check
- * handler is asked beforehand, for each site, and Chromium keeps its answers, until the client grants more on a request.
+ * handler is asked beforehand, for each site. Chromium keeps the answers until the client grants more on a request.
  */
 export function createPermissions(
   connection: Promise<ProtocolConnection>,
@@ -66,7 +66,7 @@ export function createPermissions(
         if (permission === "display-capture") {
           const videoRequested = mediaTypes.includes("video");
           const audioRequested = mediaTypes.includes("audio");
-          // No screen could be captured, whatever the client says.
+          // Ignores the client's answer: there is no screen to capture.
           onDisplayMedia?.({ frame, securityOrigin, videoRequested, audioRequested, userGesture: true }, () => {});
           return resolve(false);
         }
@@ -100,12 +100,12 @@ export function createPermissions(
     if (granted && !types.every((type) => granted.includes(type))) await grant(origin, [...granted, ...types]);
   }
 
-  /** Chromium refuses all others from then on. */
+  /** Grants exactly these permissions: from then on, Chromium refuses the origin all others. */
   async function grant(origin: string, permissions: Protocol.Browser.PermissionType[]): Promise<void> {
     grantedTypes.set(origin, permissions);
     const contextId = await openContext();
     const context = contextId ? { browserContextId: contextId } : {};
-    // Chromium may have ended.
+    // Ignores failures: Chromium may have ended.
     await (await connection).send("Browser.grantPermissions", { origin, permissions, ...context }).catch(() => {});
   }
 }

@@ -19,15 +19,15 @@ export interface Session extends PlatformSession {
   readonly webRequest: RequestHooks;
   readonly zoom: Zoom;
   readonly permissions: Pick<Permissions, "request" | "settle">;
-  /** Chromium's name for an in-memory session, which begins with the first call; none for the default one. */
+  /** Returns Chromium's id of an in-memory session, which begins with the first call; undefined for the default one. */
   openContext(): Promise<string | undefined>;
-  /** One of its pages wants to save a file. Nobody could say where to, so it never comes. */
+  /** Emits "will-download" for one of its pages. The file is never saved, as nobody could choose where. */
   tellDownload(): void;
 }
 
 export function createSession(
   { connection, targets }: ChromiumAccess,
-  /** Without them it lives in memory. */
+  /** Only for the default session. Any other lives in memory. */
   { zoomFactors }: { zoomFactors?: ZoomFactors },
 ): Session {
   const events = new EventEmitter();
@@ -64,7 +64,7 @@ export function createSession(
     return (await context).browserContextId;
   }
 
-  /** An empty session without pages has nothing to keep; its next page begins it anew. */
+  /** Ends an in-memory session whose data was cleared, unless it has other pages. The next page starts a new one. */
   async function endUnusedContext(closingPage: string): Promise<void> {
     if (!context) return;
     const { browserContextId, proxy } = await context;

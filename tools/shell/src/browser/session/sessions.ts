@@ -10,7 +10,7 @@ interface SessionsDeps extends ChromiumAccess {
 export interface Sessions extends PlatformSessions {
   readonly defaultSession: Session;
   fromPartition(partition: string): Session;
-  /** One that the client doesn't hear of. */
+  /** Creates a session for the person's own browser, of which the client learns nothing. */
   createPersonal(): Session;
 }
 

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { startSocketProxy } from "./start-socket-proxy.ts";
 
-test("a site can't have the proxy call itself, by no name, but reaches its neighbour", async () => {
+test("the proxy refuses to connect to itself, by any name, but reaches another server at the same port", async () => {
   let calls = 0;
   const proxy = await startSocketProxy({ run: async () => ({ cancel: ++calls > 9 }) });
   onTestFinished(() => void proxy.close());

@@ -6,16 +6,16 @@ import { isOwnConnection } from "../../is-own-connection.ts";
 import { describeEnd } from "../../read-tcp-sockets.ts";
 import type { RequestHooks } from "./web-request.ts";
 
-/** What goes past the proxy: everything but plain web sockets, those to this computer included. */
+/** What bypasses the proxy: everything but plain WebSockets. Those to this computer go through it, too. */
 export const PROXY_BYPASS = "<-loopback>;http://*;https://*;wss://*";
 
 /**
- * Chromium stops a page's requests for us, but not the handshakes of its sockets. So they come through here, where the
- * client's hooks see them. It doesn't keep the process alive.
+ * Chromium pauses a page's requests for us, but not the handshakes of its WebSockets. So they come through this proxy,
+ * where the client's hooks see them. It doesn't keep the process alive.
  */
 export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promise<Server> {
   const server = createServer((_request, response) => void response.writeHead(501).end());
-  // Whoever could come through here would pass for the page.
+  // Refuses other users' programs, which would otherwise pass for the page.
   server.on("connection", (client: Socket) => isOwnConnection(client) || client.destroy());
   server.on("connect", (_request, client) => {
     client.write("HTTP/1.1 200 OK\r\n\r\n");
@@ -38,7 +38,7 @@ export async function startSocketProxy(hooks: Pick<RequestHooks, "run">): Promis
     const { cancel, requestHeaders = own } = await hooks.run({ url: target.href, method, headers: own });
     if (cancel) return void client.destroy();
     const server = connect(Number(target.port || 80), target.hostname.replace(/^\[|\]$/g, ""));
-    // Before the request goes out: a site could have this proxy call itself without end, by any name that leads here.
+    // Ends connections to this proxy itself before the request goes out: a site could make it call itself forever.
     server.once("connect", () => {
       if (describeEnd(server.remoteAddress ?? "", server.remotePort ?? 0) === ownEnd) server.destroy();
     });

@@ -20,7 +20,7 @@ export interface RequestHooks extends PlatformWebRequest {
   /** The client's own answer; null when the request goes to the network. */
   answer(request: Protocol.Network.Request): Promise<Response> | null;
   run(request: { url: string; method: string; headers: Record<string, string> }): Promise<HeadersAnswer>;
-  /** Returns what ends the interest. */
+  /** Returns a function that unsubscribes. */
   onChange(listener: () => void): () => void;
 }
 

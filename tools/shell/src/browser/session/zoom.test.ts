@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createZoom } from "./zoom.ts";
 
-test("the next client finds the zoom that a host's pages had", () => {
+test("a host's zoom is kept for the next start, at any port", () => {
   let kept: Record<string, number> = {};
   const file = {
     read: () => kept,

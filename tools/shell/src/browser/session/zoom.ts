@@ -4,7 +4,7 @@ import type { BrowserHost } from "../browser-host.ts";
 export interface Zoom {
   of(url: string): number;
   set(url: string, factor: number): void;
-  /** Returns what ends the interest. */
+  /** Returns a function that unsubscribes. */
   onChange(listener: () => void): () => void;
 }
 
@@ -24,10 +24,10 @@ export function createZoom(kept?: ZoomFactors): Zoom {
       factors().set(hostOf(url), factor);
       for (const listener of listeners) listener();
       try {
-        // Pages without a host are no longer there then.
+        // Only hosts are kept for the next start, not the addresses of pages without one.
         kept?.write(Object.fromEntries([...factors()].filter(([host]) => /^[^:]+$/.test(host))));
       } catch {
-        // The disk may be full: then it holds until the client ends.
+        // The disk may be full: then the zoom holds until the client ends.
       }
     },
     onChange: (listener) => {
@@ -37,7 +37,7 @@ export function createZoom(kept?: ZoomFactors): Zoom {
   };
 }
 
-/** A local file has no host and stands for itself. */
+/** A local file has no host, and so a zoom of its own. */
 function hostOf(url: string): string {
   return URL.parse(url)?.hostname || url;
 }

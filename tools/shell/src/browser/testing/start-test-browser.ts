@@ -73,9 +73,9 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
     app,
     appEvents,
     clipboard,
-    /** Addresses that the server was asked for. */
+    /** The paths of all requests to the server. */
     requests,
-    /** Serves a page body, or whatever the function answers; gives its address. */
+    /** Serves a page body, or whatever the function answers. Returns the address. */
     serve: async (path: string, route: Answer | string = ""): Promise<string> => {
       routes.set(path, route);
       await listening;
@@ -88,7 +88,7 @@ export function startTestBrowser(options: { switches?: string[] } = {}) {
   };
 }
 
-/** Notes the page's events as they come, each as its name with what the picker takes from its arguments. */
+/** Records the page's events in their order: each event's name, and what its picker returns for the arguments. */
 export function recordEvents<Name extends string>(
   contents: PlatformWebContents,
   // biome-ignore lint/suspicious/noExplicitAny: every event has arguments of its own.

@@ -5,10 +5,10 @@ import { WebContentsView } from "./web-contents-view.ts";
 /** The views that lie over a window's page, the last one on top. */
 export class ContentView implements PlatformContentView {
   readonly children: WebContentsView[] = [];
-  /** Shows the window anew, with its views as they are now. */
+  /** Updates the window after a change of its views. */
   readonly present: () => void;
 
-  /** A view that goes out of sight leaves the keys. */
+  /** Takes the keyboard from a view that is being hidden. */
   readonly takeKeysFrom: (hidden: WebContents) => void;
 
   constructor(present: () => void, takeKeysFrom: (hidden: WebContents) => void) {

@@ -8,23 +8,26 @@ export interface Desk extends WindowDesk {
   windows(): Window[];
   /** The window that shows this page, as its own or in a view. */
   windowOf(contents: unknown): Window | null;
-  /** The page that gets the keys, in the focused window. */
+  /** The page in the focused window that gets keyboard input. */
   focusedContents(): WebContents | null;
   focusContents(contents: WebContents): void;
-  /** Goes back to the window that was used last, of those in sight; false without one. */
+  /** Focuses the visible window that was used last. Returns false if there is none. */
   focusLastUsed(): boolean;
 }
 
 interface DeskHost extends Pick<BrowserHost, "displayAt" | "emitApp"> {
-  /** Whether it stays where it is when the focused window closes. */
+  /** Whether the window is passed over when the focused one closes and another gets the focus. */
   isAside?(window: Window): boolean;
-  /** The focused window has closed, and no other follows. */
+  /** Called when the focused window has closed, and no other gets the focus. */
   onFocusLost?(): void;
 }
 
 export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
   const windows = new Set<Window>();
-  /** The one used last at the end. One that came up by itself isn't there until the person turns to it. */
+  /**
+   * Windows by their last use, the latest at the end. One that opened without the focus is missing until the person
+   * turns to it.
+   */
   const used = new Set<Window>();
   let focused: Window | null = null;
   let keyboard: WebContents | null = null;
@@ -72,7 +75,7 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
     refreshFocus,
   };
 
-  /** A window that tells of its end is no longer among them. */
+  /** Leaves out a window that is just emitting "closed". */
   function listWindows(): Window[] {
     return [...windows].filter((window) => !window.isDestroyed());
   }
@@ -80,7 +83,7 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
   function focusLastUsed(): boolean {
     const isInSight = (window: Window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized();
     const seen = [...used].filter((window) => isInSight(window) && !host.isAside?.(window));
-    // The client may have brought up a window below one that has to be answered first.
+    // A window can't get the focus while a modal one over it waits for an answer, even if the client showed it last.
     const modals = seen.map((window) => window.abilities()).filter(({ modal }) => modal);
     const next = seen.findLast(({ id }) => !modals.some(({ parent }) => parent === id));
     next?.focus();
@@ -88,7 +91,7 @@ export function createDesk(host: DeskHost, makeContents: MakeContents): Desk {
   }
 
   function refreshFocus(): void {
-    // It keeps the focus while it tells of its end, which closes its child windows.
+    // `focused` can be a destroyed window: while it emits "closed", its child windows close, and that calls this.
     const next = focused && !focused.isDestroyed() ? focused.keyContents() : null;
     if (next === keyboard) return;
     if (!keyboard?.isDestroyed()) keyboard?.present({ focused: false });

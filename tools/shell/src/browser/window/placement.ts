@@ -3,7 +3,7 @@ import type { WindowOptions } from "../../../../../apps/desktop/src/platform/win
 
 type Mode = "full-screen" | "maximized" | "normal";
 
-/** Where a window lies, and where it goes back to. */
+/** A window's mode and bounds, and the bounds to which it returns as a normal window. */
 export interface Placement {
   readonly mode: Mode;
   readonly minimized: boolean;

@@ -2,7 +2,7 @@ import type { Rectangle } from "../../../../../apps/desktop/src/platform/events.
 import type { PlatformView } from "../../../../../apps/desktop/src/platform/windows.ts";
 import type { WebContents } from "../contents/web-contents.ts";
 
-/** What shows a view among others. */
+/** The part of a window that shows its views. */
 interface ViewParent {
   present(): void;
   removeChildView(view: PlatformView): void;
@@ -29,7 +29,7 @@ export class WebContentsView implements PlatformView {
     return this.#visible;
   }
 
-  /** Electron writes a colour's opacity first. */
+  /** A colour of eight digits begins with its opacity, as in Electron: "#00…" makes the page transparent. */
   setBackgroundColor(color: string): void {
     this.webContents.present({ transparent: color.startsWith("#00") && color.length === 9 });
   }

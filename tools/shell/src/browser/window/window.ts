@@ -7,7 +7,7 @@ import { createEvent } from "../create-event.ts";
 import { ContentView } from "./content-view.ts";
 import { createPlacement, type DisplayAt, type Placement } from "./placement.ts";
 
-/** What a window needs of the desk on which it lies with all others. */
+/** The part of the desk that a window uses. The desk knows all of the client's windows, and which has the focus. */
 export interface WindowDesk {
   displayAt: DisplayAt;
   makeContents: MakeContents;
@@ -16,7 +16,7 @@ export interface WindowDesk {
   focused(): Window | null;
   focus(window: Window): void;
   blur(window: Window): void;
-  /** To call after anything that may have moved the keys to another page. */
+  /** Call it after anything that may have moved the keyboard focus to another page. */
   refreshFocus(): void;
 }
 
@@ -32,7 +32,7 @@ export class Window extends EventEmitter implements PlatformWindow {
   readonly #options: WindowOptions;
   readonly #placement: Placement;
   #visible = false;
-  /** A window that was never shown counts as visible for its page, which shall be ready when it comes up. */
+  /** Only `hide` sets this: before the window is first shown, its page counts as visible, so that it gets ready. */
   #hidden = false;
   #destroyed = false;
   #title: string;
@@ -69,7 +69,7 @@ export class Window extends EventEmitter implements PlatformWindow {
     options.parent?.once("closed", end);
     this.once("closed", () => options.parent?.removeListener("closed", end));
     if (options.show === false) return;
-    // Nobody could have listened yet for it to be told.
+    // No "show" event: nobody can listen yet.
     this.#visible = true;
     desk.focus(this);
   }
@@ -232,17 +232,17 @@ export class Window extends EventEmitter implements PlatformWindow {
 
   setWindowButtonVisibility(): void {}
 
-  /** Its display has changed: a window that fills it changes as well. */
+  /** Call it when the display's size has changed: a window that fills the display changes as well. */
   followDisplay(): void {
     if (this.#placement.mode !== "normal") this.#change("move", "resize");
   }
 
-  /** What nothing in the client reads back, for those who watch it from outside. */
+  /** What the live page shows of the window. */
   describe() {
     return { title: this.#title, backgroundColor: this.#backgroundColor, flashing: this.#flashing };
   }
 
-  /** What a person may do to it, to which window it belongs, and whether it stays above all others. */
+  /** What a person may do to the window, which window is its parent, and whether it stays above all others. */
   abilities() {
     const {
       frame = true,
@@ -264,7 +264,7 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.#keyContents = contents;
   }
 
-  /** A view that is gone leaves the keys to the window's own page. A hidden one may have taken them since. */
+  /** The page that gets keyboard input, even if it's a hidden view. Once that view is gone, the window's own page. */
   keyContents(): WebContents {
     const view = this.contentView.children.find(({ webContents }) => webContents === this.#keyContents);
     return view && !view.webContents.isDestroyed() ? view.webContents : this.webContents;
@@ -274,7 +274,7 @@ export class Window extends EventEmitter implements PlatformWindow {
     this.#change(this.isFocused() ? "focus" : "blur");
   }
 
-  /** A window system tells of its changes a moment later, in their order. */
+  /** Emits the event a moment later, in the order of the calls, as window systems do. */
   announce(event: string | (() => void)): void {
     queueMicrotask(() => {
       if (this.#destroyed) return;

@@ -73,7 +73,7 @@ function askButton(
       button,
     ),
   );
-  // The first one stands outermost, where people look for it.
+  // Puts the first button at the right end, where people look for it.
   dialog.append(el("footer", {}, ...choices.reverse()));
   return dialog;
 }

@@ -38,7 +38,7 @@ export function icon(name: IconName): SVGSVGElement {
   return drawing;
 }
 
-/** Gives an element its place. */
+/** Sets an element's position and size, as far as they are given. */
 export function place(element: HTMLElement, sides: Partial<Record<"x" | "y" | "width" | "height", number>>): void {
   const { x, y, width, height } = sides;
   if (x !== undefined) element.style.left = `${x}px`;

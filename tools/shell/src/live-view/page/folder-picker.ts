@@ -70,7 +70,7 @@ export function createFolderPicker(
       ...(fromHome > 0 ? [el("button", { className: "step root", onclick: () => void open("/") }, "Computer")] : []),
     );
     showEntries();
-    // The keyboard's place went with the rows from before.
+    // The row that had the keyboard focus is gone, so the first new one gets it.
     (findRows()[0] ?? list).focus();
     return true;
   }
@@ -123,7 +123,7 @@ export function createFolderPicker(
     return row;
   }
 
-  /** Those that can be chosen. */
+  /** The rows that can be chosen. */
   function findRows(): HTMLElement[] {
     return [...list.querySelectorAll<HTMLElement>(".file:enabled")];
   }
@@ -137,7 +137,7 @@ export function createFolderPicker(
     confirm.disabled = paths.length === 0;
   }
 
-  /** Without a choice it is the folder that one looks into, where a folder may be chosen. */
+  /** The chosen paths. If there are none and folders may be chosen, the open folder. */
   function answerPaths(): string[] {
     if (chosen.size === 0) return allows("openDirectory") && folder ? [folder.path] : [];
     return [...chosen];

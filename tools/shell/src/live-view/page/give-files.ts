@@ -1,6 +1,6 @@
 import type { Link } from "./link.ts";
 
-/** Copies files to the client's computer and gives their paths there. A folder can't be read here, and stays out. */
+/** Copies files to the client's computer and returns their paths there. Folders can't be read here and are left out. */
 export async function giveFiles(files: Iterable<File>, link: Link): Promise<string[]> {
   const paths = await Promise.all(
     [...files].map(async (file) => {

@@ -3,7 +3,7 @@ import type { Link } from "./link.ts";
 import { IS_MAC, readKey } from "./read-key.ts";
 
 export interface Keyboard {
-  /** Takes the keys, with composed characters listed at this place. */
+  /** Takes the keyboard focus. An input method then opens its list of characters at the place `at`. */
   take(at?: { x: number; y: number }): void;
   /** The client has put this on its clipboard. */
   noteCopied(content: { text?: string; png?: string }): void;
@@ -11,13 +11,13 @@ export interface Keyboard {
 
 const COPY_PATIENCE_MS = 2_000;
 const PASTE = new KeyboardEvent("keydown", { key: "Insert", code: "Insert", keyCode: 45, shiftKey: true });
-/** A dead key and the next one type a letter or, where they make none, two characters. Emoji have surrogates. */
+/** What a dead key and the next key type: one letter or, if they don't combine, two characters. Emoji don't match. */
 const DEAD_KEY_TEXT = /^[^\ud800-\udfff]{1,2}$/;
 
-/** A field that nobody sees takes the keys, as only a field gets composed characters and what is pasted. */
+/** Reads the keyboard through an invisible field, as only fields get composed characters and pasted content. */
 export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard {
   let pasting: KeyboardEvent | null = null;
-  /** Leaves out Shift and its like. */
+  /** The last key that was pressed, except for modifiers. */
   let last: KeyboardEvent | null = null;
   let onCopied: ((text: Blob) => void) | null = null;
 
@@ -30,11 +30,11 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     const press = readKey(event);
     const isShortcut = press.control && !press.alt;
     if ((isShortcut && /^v$/i.test(press.key)) || (press.shift && press.key === "Insert")) {
-      // The browser now brings what is to be pasted; the key follows it.
+      // The browser's paste event comes next. Its handler sends the client the content, then this key.
       if (isDown) pasting = event;
       return;
     }
-    // Only the field gets what both of them type.
+    // Leaves the key after a dead key to the field, whose input event has what both type together.
     if (isAfterDeadKey && press.text) return;
     event.preventDefault();
     if (isDown && isShortcut && /^(c|x|insert)$/i.test(press.key)) expectCopy();
@@ -42,12 +42,13 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
   };
   field.onpaste = async (event) => {
     event.preventDefault();
-    // Without a key it comes from the browser's menu bar at a Mac, else from the middle button, which pastes by itself.
+    // On a Mac, a paste without a key comes from the browser's menu bar. Elsewhere, it comes from the middle mouse
+    // button, which the client's page handles itself.
     const key = pasting ?? (IS_MAC ? PASTE : null);
     pasting = null;
     const data = event.clipboardData;
     const files = [...(data?.files ?? [])];
-    // A picture that no file holds comes under this name.
+    // Browsers give this name to a copied picture that is no file.
     const picture = files.find(({ name }) => name === "image.png");
     const text = data?.getData("text/plain");
     const png = picture && (await toBase64(picture));
@@ -61,12 +62,12 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     if (inputType === "insertLineBreak" && last) press(last);
     if (isComposing || inputType !== "insertText" || !data) return;
     if (!DEAD_KEY_TEXT.test(data)) return finish(data);
-    // Terminals take other text only while no key is held, not even Shift.
+    // Sent as keys: terminals take inserted text only while no key is held, not even Shift.
     for (const key of data) press(new KeyboardEvent("keydown", { key }));
     field.value = "";
   };
 
-  // What is clicked may copy something.
+  // A click may make the client copy something.
   addEventListener("click", expectCopy);
 
   return {
@@ -87,7 +88,7 @@ export function createKeyboard(field: HTMLTextAreaElement, link: Link): Keyboard
     },
   };
 
-  /** Some browsers let a page copy only within the event of a key or click, before the client has answered. */
+  /** Copies a promise of the text: some browsers allow copying only on a key or click, before the client answers. */
   function expectCopy(): void {
     const text = new Promise<Blob>((resolve, reject) => {
       onCopied = resolve;

@@ -5,9 +5,9 @@ type Result<Name extends keyof LiveCalls> = Awaited<ReturnType<LiveCalls[Name]>>
 
 export interface Link {
   call<Name extends keyof LiveCalls>(name: Name, ...args: Parameters<LiveCalls[Name]>): Promise<Result<Name>>;
-  /** There will be nobody at the other end any more. */
+  /** Call it while connected, when the client has quit: the link then doesn't reconnect. */
   close(): void;
-  /** Without waiting for an answer. */
+  /** Calls without a reply. */
   post<Name extends keyof LiveCalls>(name: Name, ...args: Parameters<LiveCalls[Name]>): void;
   noteDrawn(page: number): void;
 }
@@ -16,19 +16,19 @@ interface LinkDeps {
   onOpen(): void;
   onNews(news: LiveNews): void;
   onPicture(page: number, picture: Blob): void;
-  /** It tries again until it is open. */
+  /** The connection is lost. The link reconnects by itself. */
   onLost(): void;
 }
 
 const RETRY_MS = 1_000;
-/** The shell says something every three seconds. On a slow line it comes after the picture that is on its way. */
+/** The shell sends a message every three seconds, but on a slow connection it may wait behind a picture. */
 const SILENCE_MS = 30_000;
 
-/** The page's line to the client. */
+/** Connects the page to the client, and reconnects when the connection is lost. */
 export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link {
   const waiting = new Map<number, { resolve(result: never): void; reject(error: Error): void }>();
   let lastId = 0;
-  /** The client's first words, by which the page knows it again. */
+  /** The client's first message, by which the page recognises it after a reconnect. */
   let mark: unknown;
   let isOpen = false;
   let silence: ReturnType<typeof setTimeout>;
@@ -67,7 +67,7 @@ export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link 
     return next;
   }
 
-  /** Since the client was killed, another user's program may have its port. That one doesn't know the mark. */
+  /** If the client was killed, another user's program may have taken its port. That program doesn't know the mark. */
   function greet(news: unknown): void {
     mark ??= news;
     if (news !== mark) {
@@ -81,7 +81,7 @@ export function openLink({ onOpen, onNews, onPicture, onLost }: LinkDeps): Link 
 
   function listen(): void {
     clearTimeout(silence);
-    // A line that broke on its way tells nobody.
+    // A connection that breaks somewhere on the way emits no event.
     silence = setTimeout(lose, SILENCE_MS);
   }
 

@@ -5,7 +5,7 @@ import type { Link } from "./link.ts";
 import { openMenu } from "./menu.ts";
 import { IS_MAC } from "./read-key.ts";
 
-/** The client's menus, one beside the other. While one is open, the pointer opens its neighbours. */
+/** Shows the client's menu bar. While one menu is open, moving the mouse over another one opens that. */
 export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => void {
   let shown = "";
   let openIndex = -1;
@@ -35,7 +35,7 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
     );
   };
 
-  /** F10 does it, and Alt when it comes and goes alone, but not at a Mac. */
+  /** Opens the first menu on F10 and, except on a Mac, when Alt is pressed and released alone. */
   function openByKey(event: KeyboardEvent): void {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event;
     const isHeld = altKey || ctrlKey || metaKey || shiftKey;
@@ -47,7 +47,7 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
     turn(-1, 1);
   }
 
-  /** Opens the next menu, round and round. */
+  /** Opens the next or previous menu, and starts over at the end. */
   function turn(from: number, step: -1 | 1): void {
     const buttons = [...bar.querySelectorAll("button")];
     const shown = buttons.filter(({ hidden }) => !hidden);
@@ -86,7 +86,7 @@ export function createMenuBar(bar: HTMLElement, link: Link): (scene: Scene) => v
   }
 }
 
-/** An item that pastes wants what the person has copied, wherever that was. */
+/** Runs a menu item. If it pastes, first sends the client what the browser's clipboard holds. */
 export async function choose(link: Link, entries: Scene["menu"], path: number[], run: () => void): Promise<void> {
   const last = path.at(-1) ?? 0;
   const siblings = path.slice(0, -1).reduce((items, step) => items[step]?.submenu ?? [], entries);
@@ -96,7 +96,7 @@ export async function choose(link: Link, entries: Scene["menu"], path: number[],
       const content = await readClipboard();
       if (content.text || content.png) link.post("bringClipboard", content);
     } catch {
-      // Browsers without this permission ask each time, and the person has said no.
+      // Browsers without a lasting "clipboard-read" permission ask each time, so the person has just refused.
       const permission = { name: "clipboard-read" as PermissionName };
       const lasting = await navigator.permissions.query(permission).catch(() => null);
       if (!lasting) return link.post("dismissMenu");

@@ -12,19 +12,19 @@ export interface MenuEntry {
 
 interface MenuOptions {
   entries: MenuEntry[];
-  /** A corner of the menu; it turns where there is no room. */
+  /** The menu's upper left corner. Where there is no room, the menu moves. */
   at: { x: number; y: number };
   minWidth?: number;
-  /** Each step is a place among the entries. */
+  /** The path has an entry's index for each level of submenus. */
   onChoose(path: number[]): void;
   onClose?(isChosen: boolean): void;
-  /** The person wants the menu on the left or on the right. */
+  /** Called when an arrow key asks for the menu on the left or on the right. */
   onTurn?(step: -1 | 1): void;
 }
 
 let open: { layer: HTMLElement; close(): void } | null = null;
 
-/** Opens a menu, the only one at a time. Gives what closes it. */
+/** Opens a menu, after closing any other. Returns a function that closes it. */
 export function openMenu({ entries, at, minWidth = 0, onChoose, onClose, onTurn }: MenuOptions): () => void {
   open?.close();
   const layer = el("div", { className: "menu-layer" });

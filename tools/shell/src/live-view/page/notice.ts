@@ -4,7 +4,7 @@ import type { Link } from "./link.ts";
 
 export interface Notice {
   showComputer(scene: Scene): void;
-  /** It comes back by itself. */
+  /** Says that the connection is lost, and is being opened again. */
   showLost(title?: string): void;
   showQuit(name: string): void;
 }

@@ -2,10 +2,10 @@ import type { Scene } from "../scene.ts";
 import { el, icon } from "./dom.ts";
 import type { Link } from "./link.ts";
 
-/** It lies over the window's buttons. */
+/** Notifications without actions disappear after this time, as they cover the window's buttons. */
 const STAYS_MS = 10_000;
 
-/** Cards in a corner: a click does what the notification is about. */
+/** Shows the client's notifications as cards in a corner, and tells the client of clicks on them. */
 export function createNotifications(area: HTMLElement, link: Link): (scene: Scene) => void {
   const cards = new Map<number, HTMLElement>();
   return ({ notifications }) => {
@@ -23,13 +23,13 @@ export function createNotifications(area: HTMLElement, link: Link): (scene: Scen
   };
 
   function describe({ id, title, body, actions = [] }: Scene["notifications"][number]): HTMLElement {
-    // As on other desktops, it has done its work then.
+    // As on other desktops, a click also closes the notification.
     const open = (action?: string) => {
       link.post("clickNotification", id, action);
       close();
     };
     const close = () => link.post("closeNotification", id);
-    // Whoever looks elsewhere finds it later.
+    // While the tab is hidden, the notification stays until the person comes back.
     const expire = () => (document.hidden ? addEventListener("visibilitychange", stay, { once: true }) : close());
     const stay = () => setTimeout(expire, STAYS_MS);
     if (actions.length === 0) stay();

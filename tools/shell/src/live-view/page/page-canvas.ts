@@ -11,20 +11,20 @@ export interface PageCanvas {
 }
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
-/** What some browsers call a line of the wheel, in pixels. */
+/** Pixels for each line, the unit in which some browsers report the wheel. */
 const LINE = 20;
 
 let held: { mouse(event: MouseEvent, type: "mouseMoved" | "mouseReleased"): void } | null = null;
 for (const [name, type] of [["mousemove", "mouseMoved"] as const, ["mouseup", "mouseReleased"] as const]) {
   addEventListener(name, (event) => {
-    // A drag goes on outside of the page, and outside of this one.
+    // A drag goes on outside of the client's page, and outside of the browser's window.
     const canvas = held;
     if (type === "mouseReleased") held = null;
     canvas?.mouse(event, type);
   });
 }
 
-/** A page's picture, under the person's mouse. */
+/** Draws the pictures of a client's page, and sends it the mouse's events. */
 export function createPageCanvas(id: number, link: Link, onPress: (event: MouseEvent) => void): PageCanvas {
   const element = el("canvas");
   element.dataset.page = String(id);
@@ -37,7 +37,7 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
   element.onmousedown = (event) => {
     event.preventDefault();
     held = self;
-    // Many a Mac's mouse has one button.
+    // On a Mac, Control+click is a right click.
     isRightClick = IS_MAC && event.ctrlKey && event.button === 0;
     onPress(event);
     mouse(event, "mousePressed");
@@ -90,7 +90,7 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
     },
   };
 
-  /** A window that lies between two of the screen's pixels would blur its picture. */
+  /** Draws a picture of the right size without smoothing, which would blur it if it lies between two screen pixels. */
   function sharpen(): void {
     const isExact = Math.abs(element.clientWidth * devicePixelRatio - element.width) < 1;
     element.style.imageRendering = isExact ? "pixelated" : "";
@@ -100,7 +100,7 @@ export function createPageCanvas(id: number, link: Link, onPress: (event: MouseE
     const { left, top } = element.getBoundingClientRect();
     const { detail: clickCount } = event;
     const { button: used, buttons } = isRightClick ? { button: 2, buttons: event.buttons && 2 } : event;
-    // A move without its button neither selects nor drags.
+    // Chromium selects and drags only if the move names the held button.
     const button = type === "mouseMoved" || type === "mouseWheel" ? (buttons & 1 ? "left" : "none") : BUTTONS[used];
     const place = { x: event.clientX - left, y: event.clientY - top };
     link.post("mouse", id, { type, ...place, button, buttons, clickCount, modifiers: readModifiers(event), ...wheel });
@@ -123,7 +123,7 @@ function readModifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | Keyb
   return Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
 }
 
-/** Nobody needs pictures of a tab that lies behind others. */
+/** Waits until the tab is visible: nobody needs pictures before that. */
 function whenSeen(): Promise<void> | undefined {
   if (document.visibilityState === "visible") return undefined;
   return new Promise((resolve) => document.addEventListener("visibilitychange", () => resolve(), { once: true }));

@@ -3,7 +3,7 @@ import { el, place } from "./dom.ts";
 import type { Link } from "./link.ts";
 import { type MenuEntry, openMenu } from "./menu.ts";
 
-/** Opens what a field of a page opens: a list of its options, or the browser's own picker of dates and colours. */
+/** Opens the pop-up of a page's field: a list of its options, or the browser's own picker of dates and colours. */
 export function openPopupField(field: PopupField, page: number, canvas: HTMLCanvasElement, link: Link): void {
   const { left, top } = canvas.getBoundingClientRect();
   const at = { x: left + field.x, y: top + field.y + field.height };

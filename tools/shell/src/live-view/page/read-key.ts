@@ -2,7 +2,7 @@ import type { KeyPress } from "../../browser/input/keys.ts";
 
 export const IS_MAC = /^Mac/.test(navigator.platform);
 
-/** What Chromium calls the editing that a Mac alone has on these keys. */
+/** Chromium's names for the editing commands that only Macs have on these keys. */
 const MAC_COMMANDS: Record<string, string[]> = {
   "Alt+ArrowLeft": ["MoveWordLeft"],
   "Alt+ArrowRight": ["MoveWordRight"],
@@ -25,12 +25,12 @@ export function readKey(event: KeyboardEvent, isMac = IS_MAC): KeyPress {
   const control = !text && (ctrlKey || (isMac && metaKey));
   const press = { alt: altKey && !text, control, meta: metaKey && !isMac, shift, key, code, keyCode, text };
   const latin = String.fromCharCode(keyCode);
-  // Shortcuts go by Latin letters and digits, which such a key has beside its own character.
+  // Shortcuts go by Latin letters and digits. `keyCode` has them even on keyboards that type other characters.
   if (control && key > "~" && /[A-Z\d]/.test(latin)) press.key = shift ? latin : latin.toLowerCase();
   if (!isMac) return press;
   if (key === "Meta") return { ...press, key: "Control", keyCode: 17 };
   const name = `${altKey ? "Alt+" : ""}${metaKey ? "Meta+" : ""}${key}`;
-  // Control+C would end what runs in a terminal.
+  // Copies with Control+Insert: Control+C would end what runs in a terminal.
   if (name === "Meta+c") return { ...press, key: "Insert", code: "Insert", keyCode: 45 };
   const commands = MAC_COMMANDS[name]?.map((command) =>
     shift && command.startsWith("Move") ? `${command}AndModifySelection` : command,
@@ -43,8 +43,8 @@ function readText(event: KeyboardEvent, isMac: boolean): string | undefined {
   const { altKey, ctrlKey, key, metaKey } = event;
   const isShortcut = ctrlKey || metaKey || (altKey && (!isMac || key === "Enter"));
   if (key === "Enter") return isShortcut ? undefined : "\r";
-  // Some keyboards need such keys for some of their characters.
+  // With AltGr, which may count as Control and Alt, some keyboards type characters.
   if (isShortcut && !event.getModifierState("AltGraph")) return undefined;
-  // Only a key's name has several letters; after a dead key, there may be two characters.
+  // Names of keys, such as "Tab", begin with two letters. Text doesn't, even with two characters after a dead key.
   return /^\w\w/.test(key) ? undefined : key;
 }

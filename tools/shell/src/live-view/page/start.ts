@@ -45,15 +45,15 @@ addEventListener("mousemove", ({ clientX, clientY }) => {
 });
 let pressed: Element | null = null;
 for (const type of ["mousedown", "click", "dblclick"] as const) addEventListener(type, dropStrayClick, true);
-// Buttons work without taking the keys from the client.
+// Buttons work without taking the keyboard focus from the client.
 addEventListener("mousedown", (event) => {
   if (!(event.target as Element).closest("dialog, .menu-layer, .title")) event.preventDefault();
 });
-// The browser would leave this page for them.
+// Keeps the browser on this page: the mouse's "Back" and "Forward" would leave it, and so would a dropped file.
 addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault());
 for (const type of ["dragover", "drop"]) addEventListener(type, (event) => event.preventDefault());
 for (const event of ["click", "focus"]) addEventListener(event, giveKeysBack);
-// Of several people the one who comes back to it decides on the size.
+// Of several people's pages, the one that gets the focus last sets the size of the client's screen.
 addEventListener("focus", tellViewport);
 giveKeysBack();
 
@@ -62,12 +62,12 @@ function giveKeysBack(): void {
   if (isUnused) keyboard.take();
 }
 
-/** A quick second click can hit something that has come up since the first one, and isn't meant for it. */
+/** Drops the second of two quick clicks if it hits another element: that may have appeared only after the first one. */
 function dropStrayClick(event: MouseEvent): void {
   const { detail: count, type } = event;
   const target = (event.target as Element).closest("button, canvas, .title-bar, dialog");
   if (type === "mousedown" && count === 1) pressed = target;
-  // The third click counts on buttons: people close several notifications by quick clicks.
+  // Outside of the client's pages, a third click counts again: people close several notifications by quick clicks.
   if (count < 2 || target === pressed || (count > 2 && target?.nodeName !== "CANVAS")) return;
   // The first click only closed a menu, so the second one counts as the first.
   if (!pressed) return void Object.defineProperty(event, "detail", { value: count - 1 });
@@ -84,7 +84,7 @@ function receive(news: LiveNews): void {
   if ("scene" in news) {
     run ??= news.run;
     if (run === news.run) show(news.scene);
-    // Another run may have another page.
+    // The restarted client may have a newer version of this page.
     else location.reload();
   } else if ("popup" in news) {
     const canvas = findCanvas(news.page);
@@ -126,7 +126,7 @@ function showWindows({ windows }: Scene): void {
   byId("empty").hidden = windows.some(({ minimized }) => !minimized);
 }
 
-/** A menu that the client opens stands where it says, else at the pointer. */
+/** Shows a menu that the client opens. If the client names no place for it, the menu opens at the pointer. */
 function showOpenMenu({ openMenu: menu, windows }: Scene): void {
   if (!menu) {
     clientMenu?.close();

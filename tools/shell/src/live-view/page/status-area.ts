@@ -7,7 +7,7 @@ import { openMenu } from "./menu.ts";
 export function createStatusArea(area: HTMLElement, link: Link): (scene: Scene) => void {
   let shown = "";
   return (scene) => {
-    // A large window of the client covers the person's browser.
+    // Also lists windows of the person's browser, since the client's window may cover them.
     const aside = scene.windows.filter(({ address, focused, minimized }) => minimized || (address && !focused));
     const { trays, systemDark } = scene;
     const next = JSON.stringify([aside.map(({ id, title }) => [id, title]), trays, systemDark]);

@@ -10,7 +10,7 @@ export interface WindowFrame {
   canvas(page: number): PageCanvas | undefined;
 }
 
-/** Which sides of the window each edge moves. */
+/** The edges and corners by which a person resizes the window, named after the sides that they move. */
 const EDGES = ["n", "s", "e", "w", "ne", "nw", "se", "sw"];
 
 /** A window: its pages in a frame by which a person moves, sizes and closes it. */
@@ -37,7 +37,7 @@ export function createWindowFrame(id: number, link: Link, onPress: (event: Mouse
   const edges = EDGES.map((side) => el("i", { className: `edge ${side}` }));
   const element = el("section", { className: "window" }, bar, pages, ...edges);
   let now: SceneWindow | null = null;
-  /** Where the person's hand has it, until it lets go. */
+  /** The window's bounds while the person drags it. */
   let inHand: Rectangle | null = null;
 
   bar.onmousedown = (event) => {
@@ -111,7 +111,7 @@ export function createWindowFrame(id: number, link: Link, onPress: (event: Mouse
       document.body.classList.remove("dragging");
       const wanted = inHand;
       inHand = null;
-      // It may have a least size.
+      // Shows the size that the window really got: a minimum size may have kept it larger.
       const placed = wanted && (await link.call("placeWindow", id, wanted).catch(() => null));
       if (placed) place(element, placed);
     };

@@ -6,12 +6,12 @@ export interface LiveVisit extends AsyncDisposable {
   address: string;
   page: Page;
   browser: Browser;
-  /** Clicks what a page of the client shows, found by its selector and first words, where the live page has it. */
+  /** Finds an element of a client's page by selector and first words, and clicks where the live page shows it. */
   click(page: number, selector: string, text?: string): Promise<void>;
   chooseMenuItem(menu: string, item: string): Promise<void>;
 }
 
-/** A stranger's browser at the address that the run has printed. */
+/** Opens, in a separate browser, the address that the run has printed. */
 export async function openLiveView(desktop: Desktop): Promise<LiveVisit> {
   await desktop.waitForLog("in any browser:");
   const address = /http:\/\/127\.0\.0\.1:\d+\/\S+/.exec(desktop.log())![0];
