@@ -9,11 +9,11 @@ const startPrograms = [
   "tools/*.integration.test.ts",
 ];
 
-// All limits only end what hangs: they leave room for a machine whose cores are wanted five times over.
+// The time limits only end tests that hang: they suffice on a machine with five times more work than its cores can do.
 const waitAtMost = (waitMs: number) => ({ expect: { poll: { timeout: waitMs } }, provide: { waitMs } });
 const common = {
   setupFiles: "tools/test-setup.ts",
-  // Node strips types in WebAssembly. Where two threads do it at once, this optimization now and then crashes them.
+  // Node strips types in WebAssembly. This prevents an optimization that can crash two threads that do so at once.
   execArgv: ["--wasm-wrapper-tiering-budget=1000000000"],
 };
 
@@ -40,10 +40,10 @@ export default defineConfig({
           include: startPrograms,
           testTimeout: 300_000,
           hookTimeout: 180_000,
-          // Each has a client with its Chromium, which wait for each other more than they work. On one screen, clients in
-          // Electron take the keyboard from each other.
+          // Each test file has a client with its Chromium, which wait for each other more than they work. On one
+          // screen, clients in Electron take the keyboard focus from each other.
           maxWorkers: process.env.ORVANE_IN_ELECTRON ? 1 : Math.max(4, Math.floor(availableParallelism() * 0.75)),
-          // After the unit tests, which would take its programs' time.
+          // After the unit tests, which would slow these programs down.
           sequence: { groupOrder: 1 },
         },
       },

@@ -24,6 +24,6 @@ await buildDesktop();
 printHeader();
 for (const { file, key } of chosen) {
   const [exitCode] = await once(fork(join(import.meta.dirname, "bench/run-figure.ts"), [file, key]), "exit");
-  // The others are worth measuring all the same.
+  // One failed figure doesn't end the bench.
   if (exitCode !== 0) process.exitCode = 1;
 }

@@ -4,7 +4,7 @@ import { errorMessage } from "@orvane/forgebay-core/describe-error";
 import { resolveNpmCliInvocation } from "@orvane/forgebay-core/npm-invocation";
 import { resolvePackagedDesktopNodeRuntimePath } from "../apps/desktop/src/managed-codex/build-managed-codex-command.ts";
 
-/** Lays this Node and the computer's npm beside an installed client, which runs programs from npm with them. */
+/** Copies this Node and the computer's npm into an installed client, which runs programs from npm with them. */
 export async function buildNodeRuntime(resourcesPath: string): Promise<void> {
   const runtime = resolvePackagedDesktopNodeRuntimePath(resourcesPath);
   await mkdir(dirname(runtime), { recursive: true });

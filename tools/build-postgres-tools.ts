@@ -12,10 +12,10 @@ import { findPostgresProgram } from "./find-postgres-program.ts";
 
 const run = promisify(execFile);
 
-/** Parts of the C library fit only the system that they belong to. */
+/** Parts of the C library, which aren't copied: they fit only the system that they belong to. */
 const C_LIBRARY = /^lib(c|dl|m|pthread|resolv|rt)\.so/;
 
-/** Has this computer's own pg_dump come with the client. Where there is none, the client goes without. */
+/** Copies this computer's pg_dump, with its libraries, into the client. If there is none, the client goes without. */
 export async function buildPostgresTools(place: PostgresToolsPlace): Promise<void> {
   const program = findPostgresProgram("pg_dump");
   const [target] = resolveManagedPostgresTargets(process);

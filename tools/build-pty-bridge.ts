@@ -4,7 +4,7 @@ import { compileNativeHelper, type HelperPlace } from "./compile-native-helper.t
 export async function buildPtyBridge(place: HelperPlace): Promise<void> {
   const { arch, platform } = process;
   await compileNativeHelper(resolveDesktopPtyBridgePath({ ...place, arch, platform }), {
-    // Older systems have terminals in a library of their own.
+    // Older systems have the functions for terminals in a library of their own.
     options: ["-lutil"],
     loss: "the client has no terminals for agents.",
   });

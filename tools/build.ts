@@ -18,7 +18,7 @@ const desktopDir = join(root, "apps/desktop/");
 const assetsDir = fileURLToPath(new URL("../shared/forgebayCore/assets/", import.meta.url));
 
 export interface DesktopBuild {
-  /** The folder that a shell starts: it holds package.json, src, assets and build. */
+  /** The folder with which Electron is started. It holds package.json, src, assets and build. */
   appDir: string;
 }
 
@@ -57,7 +57,8 @@ export async function buildPackagedDesktop(settings: ReleaseSettings = {}): Prom
   const { name, version, main } = JSON.parse(await readFile(join(desktopDir, "package.json"), "utf8"));
   const manifest = {
     name,
-    // Names the data folder from the first moment on, so that a development run keeps nobody from starting.
+    // Names the data folder from the start. With the development name, the client couldn't start beside a development
+    // run.
     productName: DESKTOP_PROD_APP_NAME,
     // Names the windows for Linux desktops, which look for the launcher entry of that name to find their icon.
     desktopName: `${DESKTOP_PROD_APP_NAME}.desktop`,
@@ -93,16 +94,16 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     build({
       ...shared,
       alias: {
-        // Its form for Node brings a copy of "ws" of its own, which the client never uses.
+        // The library's build for Node contains its own copy of "ws", which the client never uses.
         "convex/browser": join(root, "node_modules/convex/dist/esm/browser/index.js"),
-        // Its other form loads its parts in a way that bundlers don't see.
+        // The package's default build loads its modules in a way that bundlers don't see.
         "jsonc-parser": "jsonc-parser/lib/esm/main.js",
       },
       define: { ...shared.define, "import.meta.filename": "__filename" },
       entryPoints: named([...mainScripts, ...scripts.worker]),
       external: [...shared.external, "./start-desktop.cjs"],
       format: "cjs",
-      // Comments would double the start's work: most come with libraries, and some in characters beyond ASCII.
+      // Drops comments, which slow the start down: some have non-ASCII characters, which double the bundle in memory.
       lineLimit: 160,
       minifyWhitespace: true,
       outExtension: { ".js": ".cjs" },
@@ -110,7 +111,7 @@ async function compile(outdir: string, settings: Partial<BuildSettings>): Promis
     }),
     // A sandboxed page can load a bridge script only from a single file.
     build({ ...shared, entryPoints: named(scripts.preload), format: "cjs", platform: "browser" }),
-    // Not as modules, which a local page may load only where the shell lets it read every file.
+    // Not as modules: a local page may load those only if the shell lets it read every file.
     build({
       ...shared,
       entryPoints: named(scripts.page),

@@ -6,10 +6,10 @@ import { build, stop as stopCompiler } from "esbuild";
 
 const cache = fileURLToPath(new URL("../node_modules/.cache/", import.meta.url));
 
-/** Gives a file that Electron can preload: it loads no TypeScript. */
+/** Compiles a script to a file that Electron can preload: Electron loads no TypeScript. */
 export async function compileForElectron(script: string): Promise<string> {
   const outfile = join(cache, `${basename(script, ".ts")}.cjs`);
-  // Another run finds the old one or the new one.
+  // A run at the same time finds either the old file or the new one, never half of it.
   const draft = join(cache, `${randomUUID()}.cjs`);
   await build({
     bundle: true,
@@ -20,7 +20,7 @@ export async function compileForElectron(script: string): Promise<string> {
     outfile: draft,
     platform: "node",
   });
-  // Its process would stay for as long as this one.
+  // Ends the compiler's process, which would otherwise run as long as this process.
   await stopCompiler();
   renameSync(draft, outfile);
   return outfile;

@@ -13,7 +13,7 @@ export async function compileNativeHelper(
   { options, loss }: { options: string[]; loss: string },
 ): Promise<void> {
   const source = fileURLToPath(new URL(`../native/${basename(program)}.c`, import.meta.url));
-  // A client that runs from this folder finds the old program or the new one.
+  // Renamed once it's complete, so that a client which runs from this folder finds the old program or the new one.
   const compiled = `${program}.${process.pid}`;
   await mkdir(dirname(program), { recursive: true });
   try {

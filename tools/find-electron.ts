@@ -6,11 +6,11 @@ export interface Electron {
   switches: string[];
 }
 
-/** Electron's program where there is a screen for its windows; it is fetched at its first use. */
+/** Finds Electron if there is a screen for its windows. The first use downloads it. */
 export function findElectron(): Electron | null {
   const { CI, DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (CI || (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY)) return null;
-  // Its installer looks through Rosetta, while all other programs of the packages are for this Node's processor.
+  // Under Rosetta, Electron's installer would pick the Mac's real processor, unlike all other packages.
   process.env.npm_config_arch ??= process.arch;
   try {
     const program: string = createRequire(import.meta.url)("electron");
@@ -23,9 +23,9 @@ export function findElectron(): Electron | null {
 
 function findLinuxSwitches(program: string): string[] {
   return [
-    // It ends at once where it can't have its sandbox and nobody has said that it shall do without.
+    // Electron exits at once if it can't have its sandbox and isn't told to do without.
     ...(hasSandbox(program) ? [] : ["--no-sandbox"]),
-    // Wayland gives windows neither a place nor the focus; its desktops serve X11 as well.
+    // Prefers X11, which Wayland desktops offer, too: under Wayland, programs can't place or focus their windows.
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
   ];
 }

@@ -2,7 +2,7 @@ import { lstatSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { getSystemErrorMessage } from "node:util";
 
-/** Why nothing can be written in one of these folders, which may still be missing; null where all of them take files. */
+/** Returns a message if one of these folders, which may not exist yet, can't be written to; otherwise null. */
 export function findWriteObstacle(folders: readonly string[]): string | null {
   for (const folder of folders) {
     try {
@@ -10,7 +10,7 @@ export function findWriteObstacle(folders: readonly string[]): string | null {
       while (!lstatSync(place, { throwIfNoEntry: false })) place = dirname(place);
       const trial = mkdtempSync(join(place, "orvane-trial-"));
       try {
-        // On a full disk there is still room for folders.
+        // Also writes a file, since a full disk can still have room for folders.
         writeFileSync(join(trial, "file"), "Is there room?");
       } finally {
         rmSync(trial, { recursive: true });

@@ -4,32 +4,32 @@ import { isAbsolute } from "node:path";
 import { findPostgresProgram } from "./find-postgres-program.ts";
 import { findChromium } from "./shell/src/browser/chromium/find-chromium.ts";
 
-/** What runs need of the system, by the names of its Debian packages, and whether it is there. */
+/** The system's programs that may be needed, by the names of their Debian packages, and whether each is installed. */
 const programs = {
   "gcc libc6-dev": () => !spawnSync("cc", ["--version"]).error,
-  // When there is none, only a name is left.
+  // If there is none, `findChromium` returns only a name.
   chromium: () => !!process.env.ORVANE_CHROMIUM || isAbsolute(findChromium()),
   curl: () => !spawnSync("curl", ["--version"]).error,
   "git-lfs": () => !spawnSync("git-lfs", ["version"]).error,
   gnupg: () => !spawnSync("gpgconf", ["--version"]).error && !spawnSync("gpg", ["--version"]).error,
   openssl: () => !spawnSync("openssl", ["version"]).error,
-  // It prints how it is used.
+  // With this argument, the program only prints its usage.
   "openssh-client": () => !spawnSync("ssh-keygen", ["-?"]).error,
   postgresql: () => !spawnSync(findPostgresProgram("initdb"), ["--version"]).error,
-  // Many people's programs are searched for elsewhere.
+  // Many people's PATH doesn't include this folder.
   "openssh-server": () => existsSync("/usr/sbin/sshd"),
 };
 
 type ProgramName = keyof typeof programs;
 
-/** Its pages need these fonts, and the programs of projects the certificates. Debian only recommends them. */
+/** Pages in Chromium need the fonts, and projects' programs the certificates. Debian only recommends them. */
 const besideChromium = ["ca-certificates", "fonts-dejavu-core", "fonts-liberation"];
 
 const listing = new Intl.ListFormat("en-GB");
 
 /**
- * Installs what is missing where that takes no password. Else it says what to do and ends the process, unless only
- * programs are missing without which a run merely does less, and says so itself.
+ * Installs missing programs if that takes no password. Otherwise, it prints what to install and ends the process,
+ * unless only `wanted` programs are missing: a run does less without them, and says so itself.
  */
 export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = []): void {
   const missing = listMissing([...needed, ...wanted]);
@@ -37,7 +37,7 @@ export function installPrograms(needed: ProgramName[], wanted: ProgramName[] = [
   if (process.getuid?.() === 0) {
     console.log(`Installing ${listing.format(missing)} …`);
     const packages = [...missing.join(" ").split(" "), ...(missing.includes("chromium") ? besideChromium : [])];
-    // Debian also recommends printers' programs, and avahi, which announces the computer to others.
+    // Leaves out what Debian only recommends, such as avahi, which announces the computer to others.
     if (runAptGet("update") && runAptGet("install", "-y", "--no-install-recommends", ...packages)) return;
   }
   const lacking = listMissing(needed);
@@ -52,7 +52,7 @@ function listMissing(names: ProgramName[]): ProgramName[] {
 }
 
 function runAptGet(...args: string[]): boolean {
-  // Else packages may ask for settings, such as the time zone, and wait for the answer.
+  // By default, packages may ask for settings, such as the time zone, and wait for the answer.
   const env = { DEBIAN_FRONTEND: "noninteractive", ...process.env };
   return spawnSync("apt-get", ["-qq", ...args], { env, stdio: "inherit" }).status === 0;
 }

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import makeTestHome from "./make-test-home.ts";
 
-test("tests see nothing of what a person has set for git", async () => {
+test("tests ignore the person's git settings", async () => {
   const folder = mkdtempSync(join(tmpdir(), "settings-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const settings = join(folder, ".gitconfig");

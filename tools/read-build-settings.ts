@@ -2,10 +2,13 @@ import { readFileSync } from "node:fs";
 import { type BuildSettings, buildSettings } from "@orvane/forgebay-core/build-settings";
 import { isRecord } from "@orvane/forgebay-core/read-value";
 
-/** The kind of build decides on the state profile. */
+/** A release's own values. The state profile isn't among them, as it depends on the kind of build. */
 export type ReleaseSettings = Partial<Omit<BuildSettings, "stateProfile">>;
 
-/** Reads a release's own values from a JSON file. One that leaves out a host would quietly talk to nobody. */
+/**
+ * Reads a release's own values from a JSON file. Throws if a host is missing, since that client would quietly talk to
+ * nobody.
+ */
 export function readBuildSettings(path: string): ReleaseSettings {
   const { stateProfile: _, ...defaults } = buildSettings;
   const settings: unknown = JSON.parse(readFileSync(path, "utf8"));

@@ -8,12 +8,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { findMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 interface Repository {
-  /** Of an installation that was killed. */
+  /** The claim file of an installation that was killed. */
   claim?: { madeAt: Date; pid: number };
   isInstalled: boolean;
-  /** Of the service, where it once lay. */
+  /** The service's saved state, at its former place in node_modules. */
   memory?: string;
-  /** A shell script. By default it has a helper that outlives it. */
+  /** The shell script that stands in for npm. By default, it starts a helper and waits for it. */
   npm?: string;
   /** Where the project's own Node lies. */
   node?: string;
@@ -73,9 +73,9 @@ function start({
 }
 
 test.each([
-  ["the script, once", true, ["started", "told"]],
-  ["the installation with its helpers", false, ["installing"]],
-])("an npm that is killed takes along %s", async (_name, isInstalled, lines) => {
+  ["the script, by a single signal", true, ["started", "told"]],
+  ["the installation and its helpers", false, ["installing"]],
+])("killing npm also ends %s", async (_name, isInstalled, lines) => {
   const { log, npm, processes } = start({ isInstalled });
   await vi.waitFor(() => expect(log()).toEqual(lines.slice(0, 1)));
   npm.kill("SIGKILL");
@@ -83,12 +83,12 @@ test.each([
   expect(log()).toEqual(lines);
 });
 
-test("an installation that ended with the computer holds up no other", async () => {
+test("doesn't wait for an installation that began before a reboot", async () => {
   const { log } = start({ claim: { madeAt: new Date(0), pid: process.pid }, isInstalled: false });
   await vi.waitFor(() => expect(log()).toEqual(["installing"]));
 });
 
-test("nor does one that is still listed because nobody has asked about its end", async ({ signal }) => {
+test("doesn't wait for an installation whose process is a zombie", async ({ signal }) => {
   using parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { signal, killSignal: "SIGKILL" });
   parent.on("error", () => {});
   const [pid] = await once(parent.stdout, "data");
@@ -96,13 +96,13 @@ test("nor does one that is still listed because nobody has asked about its end",
   await vi.waitFor(() => expect(log()).toEqual(["installing"]));
 });
 
-test("what the service remembers outlives the packages, among which it once lay", async () => {
+test("moves the service's saved state out of node_modules before npm deletes it", async () => {
   const npm = `mkdir -p node_modules/.bin; mv node node_modules/.bin/node; cat .orvane-service.json >> "$ROOT/log"`;
   const { log } = start({ isInstalled: false, memory: "machines\n", node: "node", npm });
   await vi.waitFor(() => expect(log()).toEqual(["machines", "started"]));
 });
 
-test("packages without the project's own Node, which settings of npm can keep away, are installed again with it", async () => {
+test("installs the project's own Node even if npm's settings forbid install scripts", async () => {
   const npm = `mkdir -p node_modules/.bin; echo "$1" >> "$ROOT/log"
     case "$*" in *--ignore-scripts=false*) mv node node_modules/.bin/node;; esac`;
   const { log } = start({ isInstalled: true, node: "node", npm });

@@ -17,7 +17,8 @@ const node = join(modules, ".bin/node");
 let endChild = () => process.exit(1);
 let isEnding = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, end);
-// Nobody passes on that npm itself was killed. A child that is told twice breaks off what it does to end well.
+// If npm itself is killed, no signal arrives here, but the parent changes. Sends no second signal, which would make
+// the child break off its orderly exit.
 const parent = process.ppid;
 if (process.env.npm_lifecycle_event) {
   setInterval(() => process.ppid === parent || isEnding || end("SIGTERM"), 500).unref();
@@ -32,7 +33,7 @@ function end(signal) {
   endChild(signal);
 }
 
-/** What the service remembers, such as the person's machines, once lay among the packages, which npm deletes. */
+/** Older versions of the service kept their state in node_modules. Moves it out, since npm deletes that folder. */
 function keepMemory() {
   for (const part of ["service.json", "service.json.objects"]) {
     const [former, place] = [join(modules, ".cache", part), join(root, `.orvane-${part}`)];
@@ -40,12 +41,12 @@ function keepMemory() {
   }
 }
 
-/** Resolves to its exit code. */
+/** Resolves to the script's exit code. */
 function runScript(script) {
-  // The service's passkeys ask what this Node can do, which it would warn of.
+  // The service's passkey library asks which algorithms this Node supports, and Node warns that this is experimental.
   const options = ["--disable-warning=ExperimentalWarning"];
   const child = spawn(node, [...options, script, ...args], { cwd: root, stdio: "inherit" });
-  // A terminal gives Ctrl+C to the child as well; both wait until it has ended everything that it started.
+  // On Ctrl+C, the terminal signals the child, too. This process waits until the child has ended all that it started.
   endChild = (signal) => signal === "SIGINT" || child.kill(signal);
   return exitCodeOf(child);
 }
@@ -57,10 +58,10 @@ async function installPackages() {
   try {
     if (arePackagesInstalled()) return 0;
     console.log("Installing npm packages …");
-    // An older Node of the computer's own starts npm; the packages then bring the right one.
+    // npm may run on an older Node, the computer's own. The packages that it installs include the right one.
     let exitCode = await runNpm(claim, "ci");
     if (exitCode === 0 && !existsSync(node)) {
-      // It comes by a script, which careful people forbid.
+      // An install script puts Node there, and careful people forbid such scripts.
       exitCode = await runNpm(claim, "rebuild", "node", "--ignore-scripts=false");
     }
     if (exitCode === 0) writeFileSync(stamp, hashLockFile());
@@ -70,21 +71,21 @@ async function installPackages() {
   }
 }
 
-/** Resolves to its exit code. */
+/** Resolves to npm's exit code. */
 function runNpm(claim, ...command) {
-  // Whatever the person's own settings leave out.
+  // Overrides npm settings that would leave out packages or their commands.
   const whole = ["--include=dev", "--include=optional", "--bin-links=true"];
   const quiet = ["--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"];
-  // By default it is silent for more than a minute before it says that it reaches no registry.
+  // By default, npm retries silently for more than a minute before it reports that it can't reach the registry.
   const patience = ["--fetch-retry-mintimeout=2000", "--fetch-retry-maxtimeout=8000"];
-  // A group of its own: npm leaves the packages' own installers running when it is told to end.
+  // A process group of its own: npm leaves the packages' install scripts running when it is told to end.
   const npm = spawn("npm", [...command, ...whole, ...quiet, ...patience], {
     cwd: root,
     stdio: "inherit",
     detached: true,
   });
   endChild = (signal) => isAlive(-npm.pid) && process.kill(-npm.pid, signal);
-  // Whoever comes next waits for it, also when this process is killed.
+  // The next start waits for this npm, even if this process is killed.
   writeFileSync(claim, `${process.pid} ${npm.pid}`);
   return exitCodeOf(npm);
 }
@@ -105,9 +106,9 @@ function hashLockFile() {
     .digest("hex");
 }
 
-/** Waits its turn: two installations at once delete each other's packages. Resolves to the file that holds the place. */
+/** Waits for other installations: two at once delete each other's packages. Resolves to the claim file's path. */
 async function claimInstallation() {
-  // Not among the packages, which npm deletes first.
+  // Not in node_modules, which npm deletes first.
   const claim = join(root, ".orvane-installation");
   for (let isTold = false; ; ) {
     try {
@@ -127,12 +128,12 @@ async function claimInstallation() {
 
 function isOwnerAlive(claim) {
   try {
-    // Since the computer or its container has started anew, other programs have these numbers, or this one.
+    // After a restart of the computer or its container, these process ids may belong to other programs, or to this one.
     if (statSync(claim).mtimeMs < Date.now() - uptime() * 1000) return false;
     const pids = readFileSync(claim, "utf8").split(" ").map(Number);
     return !pids.includes(process.pid) && pids.some(isAlive);
   } catch {
-    // It has just been given back.
+    // The claim file has just been deleted.
     return true;
   }
 }
@@ -140,10 +141,10 @@ function isOwnerAlive(claim) {
 function isAlive(pid) {
   try {
     process.kill(pid, 0);
-    // One that has ended stays listed until its parent asks how. In many containers nobody does.
+    // Zombies don't count: in many containers, nobody reaps ended processes.
     return !readFileSync(`/proc/${pid}/stat`, "latin1").includes(") Z ");
   } catch (error) {
-    // Only Linux has such files.
+    // After any other error, the process counts as alive: macOS has no /proc to read.
     return error.code !== "ESRCH";
   }
 }

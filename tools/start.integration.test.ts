@@ -9,7 +9,7 @@ import { createTellOnce } from "./tell-once.ts";
 test.each([
   ["DESKTOP_START_URL=localhost:9999", "DESKTOP_START_URL must "],
   ["CONVEX_URL=http://127.0.0.1:3210", "The repository's env files can't be used: Unsupported Convex URL"],
-])("%s, which the client would refuse, is told in one line", (setting, beginning) => {
+])("reports in one line that the client would refuse %s", (setting, beginning) => {
   const repository = mkdtempSync(join(tmpdir(), "start-"));
   writeFileSync(join(repository, ".env.local"), setting);
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
@@ -22,7 +22,7 @@ test.each([
   expect(status).toBe(1);
 });
 
-test("a home folder that takes no files is told in one line", () => {
+test("reports in one line that nothing can be written in the home folder", () => {
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
     encoding: "utf8",
     env: { ...process.env, HOME: "/dev/null" },
@@ -32,9 +32,9 @@ test("a home folder that takes no files is told in one line", () => {
   expect(status).toBe(1);
 });
 
-test("all programs that a start misses are named in one command", () => {
+test("names all missing programs in one command", () => {
   const folder = mkdtempSync(join(tmpdir(), "start-"));
-  // Root's starts would install them.
+  // Keeps a start as root from installing them.
   writeFileSync(join(folder, "apt-get"), "#!/bin/sh\nexit 1", { mode: 0o755 });
   const { status, stderr } = spawnSync(process.execPath, [join(import.meta.dirname, "start.ts")], {
     encoding: "utf8",
@@ -48,7 +48,7 @@ test("all programs that a start misses are named in one command", () => {
   expect(status).toBe(1);
 });
 
-test("root gets nothing that Debian only recommends, such as avahi", () => {
+test("installs no packages that Debian only recommends, such as avahi", () => {
   const folder = mkdtempSync(join(tmpdir(), "start-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, "apt-get"), `#!/bin/sh\necho "$*" >> "${folder}/asked"`, { mode: 0o755 });
@@ -59,7 +59,7 @@ test("root gets nothing that Debian only recommends, such as avahi", () => {
   expect(readFileSync(join(folder, "asked"), "utf8")).toBe("-qq update\n-qq install -y --no-install-recommends curl\n");
 });
 
-test("a retry is told once, a new reason and what isn't logged each time", () => {
+test("prints a repeated log message once, but each new reason and all other output", () => {
   const tell = createTellOnce();
   const failed = (attempt: number, error: string) =>
     `[desktop-windows] main window load failed {\n  attempt: ${attempt},\n  error: '${error}'\n}\n`;

@@ -33,7 +33,7 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const SHELL = join(root, "tools/shell/src/run.ts");
 const RUN = "ORVANE_RUN";
 const LAST_WORDS_MS = 200;
-/** Electron has its first window by then, or has ended because it gets none. */
+/** By then, Electron has its first window, or has ended because it can't open one. */
 const FIRST_WINDOW_MS = 10_000;
 
 const obstacle = findMistakenSetting() ?? findWriteObstacle([findOwnTemporaryFolder(), findProfile()]);
@@ -54,13 +54,13 @@ const service = settingsPlace
 console.log(`Service: ${service ? `${service.addresses.web}/desktop on this computer` : `as set in ${settingsPlace}`}`);
 console.log(`Log: ${resolveDesktopMainLogPath({ isPackaged: false })}`);
 const closing = new AbortController();
-// Whoever opens the first terminal then waits for the client's own CLI alone, and reads why.
+// Installs the machines' Codex early. The first terminal then waits only for the client's own, and the page says so.
 if (service) installTestCodex(closing.signal).catch(() => {});
 process.exitCode = await runClient(service);
 closing.abort();
 await service?.close();
 
-/** What the client itself would refuse only once it has started, with a stack trace. */
+/** Finds a setting that the client would refuse only after its start, with a stack trace. */
 function findMistakenSetting(): string | null {
   const env = { ...process.env };
   try {
@@ -73,13 +73,13 @@ function findMistakenSetting(): string | null {
   return "DESKTOP_START_URL must be the web application's address on this computer, as in http://localhost:5173.";
 }
 
-/** The client's folder for its settings and its browser's. */
+/** The client's data folder, with its settings and its browser's profile. */
 function findProfile(): string {
   const chosen = createCommandLine(process.argv.slice(2)).getSwitchValue("user-data-dir");
   return chosen || join(createAppPaths({ appName: () => DESKTOP_DEV_APP_NAME })("appData"), DESKTOP_DEV_APP_NAME);
 }
 
-/** Where a service address stands that the client will use, if one does. */
+/** Names the place where the person has set an address of a service, if any. */
 function findServiceSettings(): string | undefined {
   const names = ["DESKTOP_START_URL", ...BACKEND_VARIABLES];
   const files = ENV_FILES.filter((file) => existsSync(join(root, file)));
@@ -93,7 +93,7 @@ function findServiceSettings(): string | undefined {
 async function runClient(service: Service | null): Promise<number> {
   const clientArguments = process.argv.slice(2);
   console.log(`Shell: ${electron ? "Electron" : "Chromium without a screen"}`);
-  // Lets the client find the service's host names, which end on this computer.
+  // Makes the client connect to this computer for the service's host names.
   const routes = await compileForElectron(join(root, "tools/service/src/route-hosts.ts"));
   const switches = service?.browserArguments ?? [];
   const child = electron
@@ -102,15 +102,16 @@ async function runClient(service: Service | null): Promise<number> {
   const output = child.stderr as Socket;
   const tellOnce = createTellOnce();
   output.setEncoding("utf8").on("data", (text: string) => process.stderr.write(tellOnce(text)));
-  // A browser that the client has opened may hold the line for days.
+  // Doesn't wait for the pipe to close: a browser that the client has opened may keep it open for days.
   output.unref();
-  // The terminal may have been closed.
+  // Ignores errors: the terminal may have been closed.
   process.stderr.on("error", () => {});
   const startedAt = Date.now();
   let hasEnded = false;
   let isTold = false;
   for (const signal of ["SIGTERM", "SIGHUP"] as const) process.on(signal, passOn);
-  // A terminal gives Ctrl+C to the client as well, which then quits in its order, but not to one that restarted itself.
+  // On Ctrl+C, the terminal also signals the client, which then quits by itself. It doesn't signal a client that has
+  // restarted itself.
   process.on("SIGINT", (signal) => {
     isTold = true;
     if (hasEnded) passOn(signal);
@@ -137,19 +138,19 @@ async function runClient(service: Service | null): Promise<number> {
       env: {
         ...process.env,
         ...service?.environment,
-        // Comes from editors that are Electron programs themselves, and would make a plain Node of the client.
+        // Editors that are Electron programs may pass this on. It would make the client run as plain Node.
         ELECTRON_RUN_AS_NODE: undefined,
         NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --require=${JSON.stringify(routes)}`,
         [RUN]: String(process.pid),
         ORVANE_SHELL_OWNER: String(process.pid),
       },
-      // The log has all of it; warnings and errors come here too.
+      // Only warnings and errors come to this terminal. The client's log has all messages.
       stdio: ["inherit", "ignore", "pipe"],
     };
   }
 }
 
-/** A client that restarts itself goes on as a process of its own, and with this service. */
+/** Finds clients that have restarted themselves: they run as new processes, still with this service. */
 function findRestartedClients(): MarkedProcess[] {
   const marked = findMarkedProcesses(`${RUN}=${process.pid}\0`);
   // Not the user's browser, which a client may have started.

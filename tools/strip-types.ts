@@ -1,10 +1,11 @@
 import { stripTypeScriptTypes } from "node:module";
 
-// Node announces at the first use that this may still change; the packages pin the Node that has it.
+// Hides the warning that this function is experimental, which comes at its first use. The function can't change
+// unnoticed, as the packages pin Node's version.
 const { emitWarning } = process;
 process.emitWarning = () => {};
 stripTypeScriptTypes("");
 process.emitWarning = emitWarning;
 
-/** A script of a page as a browser takes it. */
+/** Turns a page's TypeScript into JavaScript for the browser. */
 export const stripTypes = (script: string): string => stripTypeScriptTypes(script);

@@ -1,12 +1,12 @@
 /** A line of the client's log, with the object that may follow over several lines. */
 const MESSAGE = /^\[[\w-]+\] [^\n]*(?:(?<=\{)\n(?: [^\n]*\n)*\})?\n/gm;
 
-/** Any busy computer is slow for a moment. */
+/** A message that isn't printed: it comes on any busy computer now and then. */
 const ONLY_LOGGED = /^\[desktop-main\] main thread stall detected/;
 
 /**
- * Takes out what the client has logged before, as it does while it waits for its service: messages that differ only in
- * their numbers are told once. Everything else stays.
+ * Removes log messages that the client repeats, as it does while it waits for its service: messages that differ only in
+ * their numbers are printed once. Everything else stays.
  */
 export function createTellOnce(): (output: string) => string {
   const told = new Set<string>();

@@ -4,7 +4,7 @@ import { endMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
-    /** How long a test waits for what comes by itself. */
+    /** The default time limit of `vi.waitFor`. */
     waitMs: number;
   }
 }
@@ -13,6 +13,6 @@ const { waitFor } = vi;
 vi.waitFor = (look, options) =>
   waitFor(look, typeof options === "number" ? options : { timeout: inject("waitMs"), ...options });
 
-// What a test leaves behind when it fails or runs out of time ends with its file.
+// Ends the programs that a failed or timed-out test has left running, once its file has ended.
 process.env.ORVANE_TEST_FILE = randomUUID();
 afterAll(() => endMarkedProcesses(`ORVANE_TEST_FILE=${process.env.ORVANE_TEST_FILE}`, 2_000));

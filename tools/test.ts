@@ -9,7 +9,7 @@ import { endMarkedProcesses } from "./shell/src/driver/marked-processes.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const filters = process.argv.slice(2);
-/** Tests have limits of their own. This one ends what can't even notice them, such as an endless loop. */
+/** Tests have their own time limits. This one ends a step that can't enforce them, as in an endless loop. */
 const STEP_LIMIT_MS = 60 * 60_000;
 
 if (process.platform !== "linux") {
@@ -28,10 +28,10 @@ installPrograms([
   "postgresql",
 ]);
 const folder = mkdtempSync(join(tmpdir(), "test-"));
-// PostgreSQL refuses to run as root: its files lie in here, and it gets to them as somebody else.
+// PostgreSQL refuses to run as root, so it runs as another user, who must get to its files in this folder.
 chmodSync(folder, 0o711);
 const running = new Set<ChildProcess>();
-// A terminal gives Ctrl+C to the steps as well.
+// On Ctrl+C, the terminal signals the steps, too. This process waits until they have ended.
 process.on("SIGINT", () => {});
 for (const signal of ["SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
@@ -46,7 +46,7 @@ try {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
-/** Tests only what has passed the other steps, which run side by side; else ends with the exit code of one that failed. */
+/** Runs the tests only if all other steps, side by side, have passed. Otherwise returns a failed step's exit code. */
 async function runSteps(): Promise<number> {
   const checks =
     filters.length === 0

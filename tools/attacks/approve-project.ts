@@ -1,7 +1,7 @@
 import { openFolder } from "../../apps/desktop/e2e/support/open-folder.ts";
 import type { PageVisit } from "../../apps/desktop/e2e/support/visit-page.ts";
 
-/** Takes a folder of this computer through the workbench until the person has approved what a machine gets. */
+/** Sets up a project from a folder of this computer in the workbench, up to the person's approval. */
 export async function approveProject(
   page: PageVisit,
   path: string,

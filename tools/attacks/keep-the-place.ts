@@ -4,8 +4,8 @@ import { visitPage } from "../../apps/desktop/e2e/support/visit-page.ts";
 import { chooseAccount } from "./choose-account.ts";
 import { prepareAttack } from "./prepare-attack.ts";
 
-// Reloads, crashes, outages, sleep, restarts, sign-ins and sign-outs in a random order. After each, the window must show
-// who is signed in, and the thread in which that person was:
+// Reloads, crashes, outages, sleep, restarts, sign-ins and sign-outs in a random order. After each, the window must
+// show who is signed in, and the thread in which that person was:
 //     npx node tools/attacks/keep-the-place.ts [how often]
 
 type Person = keyof typeof THREADS;
@@ -20,7 +20,7 @@ const { home, service } = attack;
 const { controlPlane, store, web } = service.control;
 store.change(({ machines, threads }) => {
   const [machine, thread] = [machines[0]!, threads[0]!];
-  // Of the same name as the other person's.
+  // A machine of the same name as Mira's.
   machines.push({ ...structuredClone(machine), instanceId: "inst-tomas", ownerId: "user_tomas" });
   for (const id of THREADS["Tomás Reyes"]) threads.push({ ...structuredClone(thread), id, instanceId: "inst-tomas" });
 });
@@ -35,7 +35,7 @@ const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.
 const reload = () => client.controls.chooseMenuItem("View", pick(["Reload", "Force Reload"]));
 const crash = () => client.controls.crashPage(page.page);
 
-/** They may come one upon the other. */
+/** Several of these may happen in a row, without a check between them. */
 const hiccups = {
   reload,
   crash,
@@ -81,7 +81,7 @@ const steps = {
     if (signedIn.has(next)) {
       await page.click("nav button", "Switch");
     } else {
-      // Not by the mouse: the list of accounts that comes late can push it away.
+      // Not by the mouse: when the list of accounts arrives, it can push the button away.
       await page.read(`document.querySelector("nav .visitor button, nav a[href='/signin']").click()`);
       const { openedUrls } = await client.controls.state();
       await page.click("main button", "Continue");
@@ -95,7 +95,7 @@ const steps = {
 };
 
 const count = Number(process.argv[2] ?? 50);
-// The first step may be a click.
+// The first step may be a click, which needs a loaded page.
 await expectPlace();
 for (let round = 1; round <= count; round++) {
   const happens =

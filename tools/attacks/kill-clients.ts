@@ -20,7 +20,7 @@ await using attack = await prepareAttack();
 const { folder, home, service } = attack;
 const { events, machines, storage, store } = service.control;
 storage.partSizeBytes = PART_BYTES;
-// A network on which there is a time between two parts.
+// Slows down the storage, so that kills also fall between two parts.
 await storage.fail({ kind: "late", ms: 200 });
 let client = await startClient({ home, service });
 try {
@@ -55,7 +55,7 @@ async function bringProject(name: string): Promise<void> {
   await check(name, cargo);
 }
 
-/** In the order in which they come. */
+/** When to kill the client, in the order in which these moments come. */
 function chooseMoments(): ((text: string) => boolean)[] {
   const parts = [randomInt(1, PART_COUNT), randomInt(1, PART_COUNT), PART_COUNT].sort((a, b) => a - b);
   return [
@@ -65,10 +65,10 @@ function chooseMoments(): ((text: string) => boolean)[] {
   ];
 }
 
-/** Clicks on until the moment has come; true when the machine is there before. */
+/** Clicks through the setup until the moment to kill the client. Returns true if the machine exists before that. */
 async function goOn(page: PageVisit, name: string, isMoment: (text: string) => boolean): Promise<boolean> {
   const deadline = Date.now() + 180_000;
-  // Nobody should have to approve again.
+  // Never clicks "Approve": if the client asks for the approval again after a kill, this has to fail.
   const buttons = new RegExp(`^(${name}|Make the bundle|Go on with the bundle|Upload it)`);
   for (;;) {
     if (store.model.machines.some(({ alias }) => alias === name)) return true;

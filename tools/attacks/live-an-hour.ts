@@ -10,7 +10,7 @@ import { findGrowth } from "./hour/find-growth.ts";
 import { listFiles, type Stock, takeStock } from "./hour/take-stock.ts";
 import { prepareAttack } from "./prepare-attack.ts";
 
-// Uses the client as a person does in an hour, as fast as it can, and looks for what it doesn't give back:
+// Uses the client as a person does in an hour, as fast as it can, and looks for leaks:
 //     npx node tools/attacks/live-an-hour.ts [rounds, at least 6] [habit,habit]
 
 const [roundCount = "20", chosen] = process.argv.slice(2);
@@ -40,7 +40,7 @@ let firstFiles: string[] = [];
 for (let round = 1; round <= Number(roundCount); round++) {
   for (const [, live] of habits) await live(round);
   forgetRound();
-  // What ends with the last habit still has its moment.
+  // Programs and connections of the last habit need a moment to end.
   await sleep(3_000);
   stocks.push(await takeStock(client));
   if (round === 1) firstFiles = listFiles(home);
@@ -58,7 +58,7 @@ if (growth.length === 0) {
   process.exitCode = 1;
 }
 
-/** The service remembers all that people did; the workbench, which shows it, would grow with that. */
+/** Makes the service forget what was done in this round. Otherwise, the workbench, which shows it, would grow. */
 function forgetRound(): void {
   service.control.store.change((model) => {
     model.threads = model.threads.filter(({ id }) => threadIds.includes(id));

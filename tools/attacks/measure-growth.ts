@@ -14,13 +14,13 @@ import { prepareAttack } from "./prepare-attack.ts";
 
 // Gives the client ever more of the same work, and shows what that costs it:
 //     npx node tools/attacks/measure-growth.ts [files,repositories]
-// The figures count where the computer has nothing else to do.
+// The figures are only valid if the computer has nothing else to do.
 
 const chosen = process.argv[2]?.split(",");
 for (const [name, { amounts, prepare }] of Object.entries(createWorks())) {
   if (chosen && !chosen.includes(name)) continue;
   for (const amount of amounts) {
-    // Each has a client of its own, so that none pays for what came before.
+    // Each amount gets a new client: earlier work would change its figures.
     await using attack = await prepareAttack({ installCodex: installTestCodex });
     const { folder, home, service } = attack;
     await using client = await startClient({ home, service });
@@ -40,7 +40,7 @@ for (const [name, { amounts, prepare }] of Object.entries(createWorks())) {
   }
 }
 
-/** From another process, since this one has the service and the work to do. */
+/** Measures from another process, since this one is busy with the service and the work. */
 async function watch({ controls, home }: Client): Promise<() => Promise<Costs>> {
   const { app } = await controls.state();
   const [socket] = globSync(join(home, "control-*"));

@@ -5,7 +5,7 @@ import { buildDesktop } from "../build.ts";
 import { installPrograms } from "../install-programs.ts";
 import { type ServiceOptions, startService } from "../service/src/service.ts";
 
-/** The built client's computer, with a home folder of its own and a service beside it. All of it goes with the attack. */
+/** Builds the client, and prepares a home folder and a service for it. Both are removed when the attack is disposed. */
 export async function prepareAttack(options?: ServiceOptions) {
   installPrograms(["chromium", "openssh-client", "openssl"]);
   await buildDesktop();

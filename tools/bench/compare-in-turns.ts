@@ -1,12 +1,12 @@
 import { monitorEventLoopDelay } from "node:perf_hooks";
 
-/** In milliseconds. */
+/** Times are in milliseconds. */
 export interface Comparison {
-  /** One time for each run of the client ... */
+  /** The client's time in each run. */
   ours: number[];
-  /** ... and of what it is measured beside, in the same minutes. */
+  /** The times of the program that the client is compared with. Its runs alternate with the client's. */
   theirs: number[];
-  /** What the client's runs cost the process that they share with the windows, at most. */
+  /** The highest costs of a run to the client's process, which in real use also has to serve the windows. */
   costs?: { addedMegabytes: number; longestBlockMs: number };
 }
 
@@ -26,7 +26,7 @@ export async function compareInTurns(
   return result;
 }
 
-/** Compares two pieces of work, of which the client's is done in this process, which has nothing else to do. */
+/** Like `compareInTurns`, but also measures what the client's work costs this process, which is otherwise idle. */
 export async function compareWork(
   runs: number,
   ours: () => Promise<void>,

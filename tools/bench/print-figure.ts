@@ -1,10 +1,10 @@
 import type { Aim, Figure } from "./figure.ts";
 
-/** However much the client works on, it holds no more than this of it in memory ... */
+/** The most memory that the client's work may add, however much data it handles. */
 const FLAT_MEGABYTES = 100;
-/** ... and its windows answer before a person sees them wait. */
+/** The longest that the client's work may block its windows: people notice longer delays. */
 const SMOOTH_MS = 100;
-/** By so much do two measurements of the same thing differ. */
+/** Two measurements of the same thing differ by up to this share. */
 const NOISE = 0.05;
 
 export function printHeader(): void {
@@ -14,7 +14,7 @@ export function printHeader(): void {
   printValues({ client: "client", beside: "beside", ratio: "ratio", aim: "aim" });
 }
 
-/** The name stands there from the beginning: to measure takes a while. */
+/** Prints the name before it measures, which takes a while. */
 export async function printFigure({ aim, measure, name, peer, rate }: Figure): Promise<void> {
   printName(name);
   const { costs, ours, theirs } = await measure();
@@ -48,7 +48,7 @@ function printValues({ client = "", beside = "", ratio = "", aim = "", isMissed 
   process.stdout.write(`${`${columns.join("  ")}${isMissed ? "missed" : ""}`.trimEnd()}\n`);
 }
 
-/** The client's value that is just good enough. */
+/** The worst value with which the client still meets the aim. */
 function resolveAim(aim: Aim, beside: number): number {
   if ("ratio" in aim) return aim.ratio * beside;
   return "addedMs" in aim ? beside + aim.addedMs : aim.ms;

@@ -8,13 +8,13 @@ import { setTimeout as sleep } from "node:timers/promises";
 
 const LOCALHOST = "127.0.0.1";
 
-/** An SSH server of this run's own, and what people do with one. */
+/** Starts an SSH server with a key of its own. The result forwards ports and opens terminals through the server. */
 export async function startSshServer(host = LOCALHOST) {
   const folder = mkdtempSync(join(tmpdir(), "ssh-"));
   const key = join(folder, "key");
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
   copyFileSync(`${key}.pub`, join(folder, "allowed"));
-  // Where it gives up its rights when it has any.
+  // sshd needs this folder for privilege separation when it runs as root.
   if (process.getuid?.() === 0) mkdirSync("/run/sshd", { recursive: true });
   const port = await findFreePort(host);
   const children: ChildProcess[] = [];
@@ -36,14 +36,14 @@ export async function startSshServer(host = LOCALHOST) {
   await waitUntilReached(port, host);
 
   return {
-    /** Gives the local port that leads to one of the host's. */
+    /** Forwards a port of the host. Returns the local port that leads to it. */
     async forward(remotePort: number): Promise<number> {
       const localPort = await findFreePort(LOCALHOST);
       startClient(["-N", "-L", `${LOCALHOST}:${localPort}:${host}:${remotePort}`]);
       await waitUntilReached(localPort, LOCALHOST);
       return localPort;
     },
-    /** Gives what types a key into a terminal of the host and waits for its echo. */
+    /** Returns a function that types a key into a terminal on the host and waits for its echo. */
     async openTerminal(): Promise<(key: string) => Promise<unknown>> {
       const { stdin, stdout } = startClient(["-tt", "echo ready; exec cat"], ["pipe", "pipe", "inherit"]);
       await once(stdout!, "data");

@@ -44,7 +44,7 @@ test("a person works a day with the client, and finds everything where it was th
     await openFolder(page, projectRoot);
     const take = (step: string) => page.click("main footer button:enabled", step);
     for (const step of ["Start", "Start the scans", "Approve"]) await take(step);
-    // New files that it doesn't ignore travel, too.
+    // The page doesn't say "none": new env files that git doesn't ignore travel with the other new files.
     await shows("Env filesNothing that git ignores");
     for (const step of ["Make the bundle", "Upload it", "Open app"]) await take(step);
     const { machines, store } = client.service.control;
@@ -124,7 +124,7 @@ test("a person works a day with the client, and finds everything where it was th
   await shows("On: agents can ask");
 });
 
-/** The client and its service, which both remember what they have in this home folder. */
+/** Starts the client and its service, which both keep their data in this home folder. */
 async function startDay(home: string) {
   const memoryFile = join(home, "service.json");
   const service = await startService({ installCodex: installTestCodex, memoryFile });
@@ -134,13 +134,13 @@ async function startDay(home: string) {
   return {
     client,
     page,
-    /** Without the line breaks of a terminal's screen. */
+    /** Waits for a text, regardless of the line breaks on a terminal's screen. */
     shows: (text: string) =>
       page.see(`document.querySelector("main")?.innerText.replaceAll("\\n", "").includes(${JSON.stringify(text)})`),
-    /** What the project's application says on localhost. */
+    /** The response of the project's application on localhost. */
     reads: async () => (await fetch(String(await page.see(`document.querySelector(".ports a")?.href`)))).text(),
     choosesMira: (heading: string) => inSystemBrowser(client, choose("Mira Okafor", heading)),
-    /** Clicks in a window of the client's own, as soon as clicks count there. */
+    /** Presses a button in one of the client's own windows, once the window no longer ignores clicks. */
     async answer(title: string, button: string): Promise<void> {
       const { page: id } = await client.waitFor(({ windows }) =>
         windows.find((window) => window.title.startsWith(title) && window.visible),

@@ -34,7 +34,7 @@ test.each([
     refusal: "Claude sign-in returned without an authorization code. Connect again to retry.",
     accepted: "Claude sign-in received",
   },
-])("a person connects $agent in their browser, after they refused, and disconnects it", async (texts) => {
+])("a person connects $agent in their browser after a refusal, and disconnects it", async (texts) => {
   await using _turn = texts.agent === "Codex" ? await takeChatGptTurn() : null;
   const section = workbench.getByRole("region", { name: texts.agent });
   const press = (name: string) => section.getByRole("button", { name, exact: true }).click();

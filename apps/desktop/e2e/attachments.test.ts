@@ -57,7 +57,7 @@ test("a person gives an agent files and folders by picking, dropping and pasting
   await client.waitFor(() => !readdirSync(join(folder, "temp")).some((name) => name.startsWith("orvane-desktop")));
 });
 
-test("a text waits for its attachments, also for those that a reload cut off or the service has lost", async () => {
+test("a message waits for its attachments, even if a reload stopped them or the service lost them", async () => {
   const folder = mkdtempSync(join(tmpdir(), "given-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const paths = ["plan.txt", "notes.txt", "list.txt"].map((name) => join(folder, name));

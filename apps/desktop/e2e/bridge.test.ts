@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => client?.stop());
 
-/** Makes a call as the web application would. A refusal gives its message, without the shell's own words before it. */
+/** Makes a call as the web application would. If it's refused, returns the message without Electron's prefix. */
 async function ask(call: string): Promise<unknown> {
   const answer = await client.controls.evaluate(
     page,
@@ -102,7 +102,7 @@ test.each([
   expect(await ask(call)).toBe(`refused: ${message}`);
 });
 
-shellTest("what the web application asks for happens on the computer, and it hears what happens there", async () => {
+shellTest("the computer does what the web application asks for, and sends it the computer's events", async () => {
   const { controls } = client;
   await controls.evaluate(
     page,
@@ -150,7 +150,7 @@ test("a person tries the client's methods and sees its events in the workbench",
   await workbench.getByLabel("Events").getByText("DesktopDebugLogCategoriesChange").waitFor();
 });
 
-test("10,000 requests leave nothing behind", async () => {
+test("10,000 requests leak no memory", async () => {
   const session = await workbench.context().newCDPSession(workbench);
   const run = (count: number) =>
     workbench.evaluate(`(async () => {
@@ -164,16 +164,16 @@ test("10,000 requests leave nothing behind", async () => {
   await run(1_000);
   const before = await measure();
   await run(10_000);
-  // What else the page is at takes memory for a moment, too.
+  // Measures repeatedly, as the page's other work also takes memory for a moment.
   await vi.waitFor(async () => {
     const after = await measure();
-    // Less than a hundred bytes for each.
+    // Less than a hundred bytes for each request.
     expect(after.main - before.main).toBeLessThan(1_000_000);
     expect(after.page - before.page).toBeLessThan(1_000_000);
   });
 });
 
-test("pages of others in the main window get nothing", async () => {
+test("other sites' pages in the main window get nothing from the client", async () => {
   await client.controls.evaluate(
     page,
     `history.pushState(null, "", "/signin"); location.href = ${JSON.stringify(client.service.addresses.secureIdentityProvider)}; 0`,

@@ -17,12 +17,12 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** A client in which Mira is signed in, with this CLI. */
+/** Starts a client with this Codex CLI and signs Mira in. */
 async function start(shareCodex: typeof shareSmallCodex | typeof shareTestCodex) {
   home = mkdtempSync(join(tmpdir(), "desktop-"));
   const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
   await shareCodex({ accountScope, homeDir: home, isPackaged: false });
-  // With it the CLI draws no colours.
+  // With NO_COLOR, the CLI draws no colours.
   client = await startClient({ home, env: { NO_COLOR: undefined } });
   client.service.control.store.change((model) => {
     model.codexStepMs = 0;
@@ -32,15 +32,15 @@ async function start(shareCodex: typeof shareSmallCodex | typeof shareTestCodex)
   return {
     client,
     page,
-    /** Without the line breaks of the screen. */
+    /** Waits for a text, regardless of the screen's line breaks. */
     shows: (text: string) =>
       page.see(`document.querySelector(".terminal-pane")?.innerText.replaceAll("\\n", "").includes("${text}")`),
-    /** The command lines of all that runs for terminals here. */
+    /** The command lines of the processes that run for terminals on this computer. */
     findRenderers: () => findMarkedProcesses(`CODEX_HOME=${home}`).map(({ command }) => command),
   };
 }
 
-test("a person talks to an agent in its terminal and finds it again, and whatever ends it leaves nothing", async () => {
+test("a person talks to an agent in its terminal and finds it again; no process outlives the terminal", async () => {
   const { client, findRenderers, page, shows } = await start(shareTestCodex);
   const say = async (text: string) => {
     await shows("Ask Codex to do anything");
@@ -57,7 +57,7 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await say("And here?");
   expect(findRenderers()).toHaveLength(4);
 
-  // As any website can try.
+  // Any website can try to connect to the terminal's address.
   const [, url] = /--remote (ws:\S+)/.exec(findRenderers()[0]!)!;
   const knock = `new Promise((resolve) => {
     const socket = new WebSocket("${url}");
@@ -88,7 +88,7 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await page.click("button", "Open again");
   await shows("Codex on harbor-api");
   await shows("42 apples");
-  // Whatever changes later ends no terminal again.
+  // "Stop processes" has ended the terminal. A later change of the service's data must not end the new one, too.
   client.service.control.store.change(() => {});
   await say("Or here?");
   await page.click("button", "Put to sleep");
@@ -102,7 +102,7 @@ test("a person talks to an agent in its terminal and finds it again, and whateve
   await expect(fetch(url!.replace("ws", "http"))).rejects.toThrow();
 });
 
-test("a picture of this computer reaches the machine's agent, and a client that is killed leaves no terminal", async () => {
+test("a local picture reaches the machine's agent, and a killed client leaves no terminal running", async () => {
   const { client, findRenderers, page, shows } = await start(shareSmallCodex);
   await page.click("nav a", "Retry webhooks");
   await page.click("button", "Terminal");
@@ -116,7 +116,7 @@ test("a picture of this computer reaches the machine's agent, and a client that 
   await page.press("Enter");
   await shows("The machine has it at ");
   const text = String(await page.read(`document.querySelector(".terminal-pane").innerText.replaceAll("\\n", "")`));
-  // The machine's path leads nowhere here.
+  // The client changes the machine's path so that it leads to no file here.
   const [, path] = /has it at \/dev\/null(\S+\.png)/.exec(text)!;
   expect(readFileSync(path!).equals(picture)).toBe(true);
 

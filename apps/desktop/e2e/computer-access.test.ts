@@ -9,7 +9,7 @@ import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-/** A computer that keeps its home folder, beside a service that outlives the client. */
+/** A home folder and a service that stay when the client is restarted. */
 async function setUpComputer() {
   const home = mkdtempSync(join(tmpdir(), "computer-"));
   const service = await startService();
@@ -51,7 +51,7 @@ async function visitComputer(client: Client) {
       await page.click("button", "Take back");
       await page.see(`!document.body.innerText.includes("Always allowed")`);
     },
-    /** What the agent has got for its last request. */
+    /** The outcome of the agent's last request. */
     outcome: () => client.waitFor(() => findRequest()?.outcome),
   };
   return person;
@@ -59,7 +59,7 @@ async function visitComputer(client: Client) {
 
 const RUN = "Run this command";
 
-test("a person allows and refuses what agents ask, and takes it back", async () => {
+test("a person allows and refuses agents' requests, and takes permissions back", async () => {
   const { home, start } = await setUpComputer();
   mkdirSync(join(home, "notes"));
   writeFileSync(join(home, "notes/a.txt"), "hello");
@@ -82,7 +82,7 @@ test("a person allows and refuses what agents ask, and takes it back", async () 
   expect(await person.outcome()).toMatchObject({ result: { stdout: "again\n" } });
   await person.takeBack();
 
-  // What the service's settings allow counts here once the person agrees.
+  // What the service's settings allow counts here only once the person has confirmed it.
   const choose = async (choice: string) => {
     await person.click("[aria-label=Settings] button", choice);
     await person.see(`document.querySelector("[aria-label=Settings] [aria-pressed=true]").innerText === "${choice}"`);
@@ -119,7 +119,7 @@ shellTest("a paired phone answers while the screen is locked", async () => {
   await client.controls.changePower("lock");
   await person.ask("echo from afar; sleep 60");
   await person.click("button", "Approve on the phone");
-  // Whoever is back sees what runs, and stops it with one click.
+  // A person who comes back sees what runs, and stops it with one click.
   const { id } = await client.waitFor(({ notifications }) =>
     notifications.find(({ body }) => body?.startsWith("Running echo from afar")),
   );
@@ -130,7 +130,7 @@ shellTest("a paired phone answers while the screen is locked", async () => {
   });
 });
 
-test("what runs ends with a client that is killed, and the next one tells the agent and finds all else again", async () => {
+test("a killed client's commands end, and the next client tells the agent and still has the permissions", async () => {
   const { home, start } = await setUpComputer();
   const readPid = () => existsSync(join(home, "running")) && readFileSync(join(home, "running"), "utf8").trim();
   const isRunning = (pid: string) =>
@@ -149,7 +149,7 @@ test("what runs ends with a client that is killed, and the next one tells the ag
   await client.waitFor(() => !isRunning(pid));
   const back = await visitComputer(client);
   expect(await back.outcome()).toMatchObject({ kind: "interrupted" });
-  // Until then, the links below the machines lie elsewhere.
+  // Waits for the list of machines, which moves the links below it.
   await back.see(`document.querySelector("nav").innerText.includes("Sign out")`);
   await back.openComputer();
   await back.see(`document.body.innerText.includes("Always allowed until")`);

@@ -20,7 +20,7 @@ afterAll(() => client?.stop());
 const press = (section: string, name: string) =>
   workbench.getByRole("region", { name: section }).getByRole("button", { name, exact: true }).click();
 
-/** Where the browser of the latest sign-in is to come back to. */
+/** The address to which the latest sign-in redirects the browser at its end. */
 async function readCallbackAddress(): Promise<string> {
   const { openedUrls } = await client.controls.state();
   return new URL(openedUrls.at(-1)!).searchParams.get("redirect_uri")!;
@@ -48,7 +48,7 @@ test.each([
     accepted: "Authentication successful",
     connected: "Codex is signed in",
   },
-])("a person connects $section in their browser, after they refused", async (texts) => {
+])("a person connects $section in their browser after a refusal", async (texts) => {
   const { section, button } = texts;
   const region = workbench.getByRole("region", { name: section });
 
@@ -65,7 +65,7 @@ test.each([
   expect(client.log()).not.toMatch(/state=|code=|code_/);
 });
 
-test("a callback that someone else made up ends the sign-in at an MCP server, and the next one works", async () => {
+test("a forged callback ends the sign-in at an MCP server, and the next sign-in works", async () => {
   await press("Charts", "Sign in Claude");
   await inSystemBrowser(client, (page) => page.getByText("Mira Okafor").waitFor());
   expect((await fetch(`${await readCallbackAddress()}?code=1&state=other`)).status).toBe(400);
@@ -75,7 +75,7 @@ test("a callback that someone else made up ends the sign-in at an MCP server, an
   await workbench.getByText("Claude is signed in").waitFor();
 });
 
-test("nothing waits for a browser any more once the person has signed out or quit", async () => {
+test("the client stops listening for a browser's callback when the person signs out or quits", async () => {
   for (const end of ["Sign Out", "Quit"]) {
     const addresses: string[] = [];
     for (const [section, button] of [

@@ -7,7 +7,7 @@ import { startClient } from "./support/start-client.ts";
 import { EDITOR_ORIGIN, visitEditor } from "./support/visit-editor.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("a person works in a machine's editor, which lets nobody else in and goes with what it belongs to", async () => {
+test("a person works in a machine's editor, which refuses other clients and closes at sleep and sign-out", async () => {
   await using client = await startClient();
   const workbench = visitPage(client, await client.presented());
   const tells = (status: string) => `document.querySelector("small").innerText === "${status}"`;
@@ -42,7 +42,7 @@ test("a person works in a machine's editor, which lets nobody else in and goes w
   await editor.see(`document.querySelector("textarea").value.endsWith("agent.")`);
   await editor.type(" // Mine.");
   writeFileSync(file, "listen(4000);\r\n");
-  // Some people press it twice out of habit.
+  // Some people press Ctrl+S twice out of habit.
   for (const keys of ["Control+s", "Control+s"]) await editor.press(keys);
   await editor.see(tells("The file has changed on the machine. Save again to replace it."));
   expect(readFileSync(file, "utf8")).toBe("listen(4000);\r\n");

@@ -18,7 +18,7 @@ afterAll(async () => {
 
 const shows = (path: string) => client.waitForPage(page, `location.pathname + location.search === "${path}"`);
 
-/** A person starts the client although it runs: the second one hands its arguments over and ends. */
+/** Starts the client a second time. The second client passes its arguments to the first, and exits. */
 async function startAgain({ home }: Client, ...args: string[]): Promise<void> {
   await using second = await startClient({ service, home, args });
   expect(await second.exited).toEqual({ code: 0, signal: null });
@@ -41,11 +41,11 @@ test.each([
     "/desktop?box=c",
   ],
   ["a hand-off link in the page", () => click("/open/desktop?box=d&other=1"), "/desktop?box=d"],
-  ["one in a new window", () => click("https://app.orvane.example/open/desktop?box=e", "_blank"), "/desktop?box=e"],
+  ["a link in a new window", () => click("https://app.orvane.example/open/desktop?box=e", "_blank"), "/desktop?box=e"],
   ["a thread link", () => click("/thread/f", "_blank"), "/desktop?teamThread=f"],
   ["a share link", () => click("/t/g", "_blank"), "/desktop?shared=g"],
   [
-    "a link to an MCP server, which the page wants in the browser,",
+    "an MCP server's link that the page sends to the browser",
     () =>
       client.ask(page, ({ desktopShell }) =>
         desktopShell.openExternal(`${location.origin}/app/mcps?mcpConnectionId=h`),
@@ -69,7 +69,7 @@ test.each([
   expect(client.log()).not.toContain("secret");
 });
 
-test("links that come while the client still starts lead its first page", async () => {
+test("the last link that arrives while the client starts decides which page opens first", async () => {
   await service.control.web.fail({ kind: "refuse" });
   await using starting = await startClient({ service, args: [`--start-url=${service.addresses.web}/desktop?box=a`] });
   await starting.controls.openUrl("orvanedesktop://desktop?box=b");

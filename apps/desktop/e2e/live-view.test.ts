@@ -4,7 +4,7 @@ import { answerWindow } from "./support/answer-window.ts";
 import { test } from "./support/shell-test.ts";
 import { startClient } from "./support/start-client.ts";
 
-test("a stranger signs in, comes back to the checkout, changes the theme and quits on the page whose address the client prints", {
+test("a new user signs in, returns to the checkout, changes the theme and quits, all on the live page", {
   timeout: 120_000,
 }, async () => {
   await using client = await startClient({ isAttended: true });
@@ -16,7 +16,7 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
   await visit.click(workbench, "a, button", "Sign in");
   await visit.click(workbench, "button", "Continue");
   await window(/^Choose an account/).waitFor();
-  // Further quick clicks on the button hit an account there.
+  // Further quick clicks on "Continue" hit an account in the new window, which they must not choose.
   for (const clickCount of [2, 3]) {
     await page.mouse.down({ clickCount });
     await page.mouse.up({ clickCount });
@@ -35,7 +35,7 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
   const question = await client.waitFor(({ windows }) =>
     windows.find(({ title, visible }) => visible && title.startsWith("Run this")),
   );
-  // It ignores clicks that closely follow the focus, so the mouse alone gives it none.
+  // The question's window ignores clicks just after it gets the focus, so a mere mouse move must not focus it.
   await page.locator(`canvas[data-page="${question.page}"]`).hover();
   await client.waitForPage(question.page, `!document.body.classList.contains("arming")`);
   expect(await client.controls.evaluate(question.page, "document.hasFocus()")).toBe(false);
@@ -45,7 +45,7 @@ test("a stranger signs in, comes back to the checkout, changes the theme and qui
   const checkout = window(/^Start your trial/);
   await checkout.getByRole("button", { name: "Minimize" }).click();
   await checkout.waitFor({ state: "hidden" });
-  // Nobody gets to the workbench without having answered it.
+  // The checkout has to be answered first, so a click on the workbench brings it back.
   await visit.click(workbench, "button", "Start trial");
   await checkout.getByRole("button", { name: "Close" }).click();
 

@@ -37,7 +37,7 @@ test("a start finds the window's place, the page's storage and the settings as t
       app: { appearance: { themeMode: "dark" }, notifications: { threadReadyNotificationMode: "off" } },
       terminal: { appearance: { fontSize: 17, lineHeight: 1 } },
     });
-    // Work that the page puts off until it is told that it closes.
+    // The page does this work only when the client is about to close.
     await workbench.ask(({ desktopShell }) => {
       desktopShell.subscribeBeforeCloseFlushRequest(async () => {
         await new Promise((done) => setTimeout(done, 200));
@@ -61,7 +61,7 @@ test("a start finds the window's place, the page's storage and the settings as t
       }
     });
     await client.waitFor(() => /"scrollback": [1-9]\d{3},/.test(readFileSync(settingsFile, "utf8")));
-    // In the middle of the next write.
+    // Kills the client in the middle of its next write.
     process.kill(app.pid, "SIGKILL");
     await client.exited;
   }

@@ -7,7 +7,7 @@ import { signIn } from "./support/sign-in.ts";
 import { type Client, startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("a person takes a folder up, goes on with it after a crash, and gives it up", async () => {
+test("a person begins a project from a folder, goes on with it after a crash, and gives it up", async () => {
   const { createRepo, git, root, write } = createTestProject();
   for (const name of ["lib", "harbor/api", "harbor/web", "old/harbor"]) createRepo(name);
   git("harbor/api", "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", join(root, "lib"), "lib");
@@ -83,7 +83,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await openFolder(page, folder);
   await shows(`fgb init upload in ${folder} (pid ${process.pid})`);
   rmSync(lock);
-  // The keyboard's place follows the person at once: a moment later, they may be typing.
+  // The keyboard focus has to move at once: a moment later, the person may be typing.
   const goBack = `[...document.querySelectorAll("main button")].find(({ innerText }) => innerText === "Choose another folder").click()`;
   expect(await page.read(`${goBack}; Promise.resolve().then(() => document.activeElement.localName)`)).toBe("h1");
   await page.click("#path");
@@ -94,7 +94,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   await page.click("main button", "Choose another folder");
   await page.click("main button", "harbor");
   await page.see(`document.querySelector("project-setup")`);
-  // Another client makes a machine of it.
+  // Another client makes a machine of the project.
   const { store } = client.service.control;
   store.change(({ machines: [machine] }) => {
     machine!.alias = "pier";
@@ -116,7 +116,7 @@ test("a person takes a folder up, goes on with it after a crash, and gives it up
   expect(readFolder(folder)).toEqual(before);
   expect(existsSync(setup)).toBe(false);
 
-  // What a machine that is gone has left goes with it.
+  // Cleaning up after a deleted machine also removes what it has left here.
   writeFileSync(join(dirname(setup), "box.json"), JSON.stringify({ alias: "harbor" }));
   const cleanUp = page.ask(({ desktopForgebay }) => desktopForgebay.cleanupDestroyedProject({ alias: "harbor" }));
   expect(await cleanUp).toEqual({ ok: true, removedProjectDirs: 1, failedProjectDirs: [] });

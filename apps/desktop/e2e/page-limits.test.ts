@@ -29,7 +29,7 @@ test.each(BUILDS)("a page stays within its limits, %o", async ({ packaged }) => 
     `${home}?box=heron`,
   ];
   for (const target of targets) expect(await read(`open("${target}")`)).toBeNull();
-  // The last one is the client's own page, which shows it in place.
+  // The last target is a page of the workbench, which shows it in place.
   await see(`location.search === "?box=heron"`);
   expect(await openedUrls()).toEqual([`${OUTSIDE}window`]);
   await read(`document.querySelector("#root").insertAdjacentHTML("afterend", "<a href='${OUTSIDE}tab'>Elsewhere</a>")`);
@@ -39,7 +39,7 @@ test.each(BUILDS)("a page stays within its limits, %o", async ({ packaged }) => 
   await read(`location = "http://outside.example/"; 0`);
   await client.waitForLog("blocked main-window navigation");
   await read(`location = "${OUTSIDE}link"; 0`);
-  // A reload of a page that still loads would start over.
+  // Waits for the load to end: a reload before that would only start it over.
   await client.waitFor(({ openedUrls, pages }) => openedUrls.length === 3 && pages.every(({ loading }) => !loading));
   await web.fail({ kind: "redirect", to: `${OUTSIDE}redirect` });
   await client.controls.chooseMenuItem("View", "Reload");

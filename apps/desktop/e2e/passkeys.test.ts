@@ -9,7 +9,7 @@ let client: Client;
 let workbench: PageVisit;
 
 beforeAll(async () => {
-  // As installed, where the workbench comes over https like the sites.
+  // An installed client loads the workbench over https, like the sites.
   client = await startClient({ packaged: true });
   workbench = visitPage(client, await client.presented());
   await signIn(client, workbench);
@@ -36,7 +36,7 @@ test("a person makes a passkey for a site on the machine and signs in with it, h
   await siteSays("Waiting for your passkey");
   await onlyWorkbench();
 
-  // Asks again, also about what waits already.
+  // After the reset, the client asks for consent again, also for the request that already waits.
   await workbench.ask(({ desktopTerminalSettings }) => desktopTerminalSettings.editor.resetSection("appBrowser"));
   await consent("Enable passkeys");
   await ceremony("Create passkey");
@@ -51,7 +51,7 @@ test("a person makes a passkey for a site on the machine and signs in with it, h
   await onlyWorkbench();
 });
 
-test("prompts wait for each other, and none outlives its answer, its time, the person's leave or its page", async () => {
+test("passkey prompts open one by one, and close when answered, expired, disallowed or after a reload", async () => {
   const { store } = client.service.control;
   const ask = (site: string, { lifetimeMs = 115_000, ...options }: { lifetimeMs?: number; rpId?: string } = {}) =>
     store.change(({ passkeyPrompts }) => {
@@ -93,6 +93,6 @@ test("prompts wait for each other, and none outlives its answer, its time, the p
   await isAsked("https://patient.example");
   await client.controls.chooseMenuItem("View", "Reload");
   await onlyWorkbench();
-  // Nobody has answered it.
+  // The request is unanswered, and another client can take it.
   await vi.waitFor(() => expect(store.model.passkeyPrompts).toMatchObject([{ isTaken: false }]));
 });

@@ -20,7 +20,7 @@ afterAll(async () => {
   await client?.stop();
 });
 
-test("localhost follows the selected machine until the person signs out, and the workbench says where and why not", async () => {
+test("localhost follows the selected machine until sign-out, and the workbench shows each port's state", async () => {
   const port = await findTestPort();
   await serve("harbor-api", port);
   await serve("tidewatch", port);
@@ -81,7 +81,7 @@ test("a project's port rules hold as soon as the person sets them", async () => 
   await expect.poll(() => get(port), { timeout: 10_000 }).toBe("harbor-api");
 });
 
-test("a stable address and an agent's way back lead to their machine while another one is selected", async () => {
+test("a stable address and an agent's callback port reach their machine while another is selected", async () => {
   const [port, callbackPort] = [await findTestPort(), await findTestPort()];
   for (const alias of ["harbor-api", "tidewatch"]) {
     for (const each of [port, callbackPort]) await serve(alias, each);

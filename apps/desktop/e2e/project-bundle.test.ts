@@ -8,7 +8,7 @@ import { signIn } from "./support/sign-in.ts";
 import { startClient } from "./support/start-client.ts";
 import { visitPage } from "./support/visit-page.ts";
 
-test("an approved project travels to its machine, past failures of the service", async () => {
+test("an approved project travels to its machine, despite failures of the service", async () => {
   const { createRepo, root, write } = createTestProject();
   createRepo("harbor", { "README.md": "# Harbor\n" });
   write({ "harbor/notes.txt": "Not in git\n" });
@@ -39,7 +39,7 @@ test("an approved project travels to its machine, past failures of the service",
   store.change((model) => {
     model.initStepMs = null;
   });
-  // What somebody has sent ends with their sign-out, and is theirs to go on with.
+  // A sign-out interrupts the upload. The same person can resume it after signing in again.
   await storage.fail({ kind: "hang" });
   await press("Upload it");
   await page.see(`document.querySelector("project-setup progress[max]")`);
@@ -49,7 +49,7 @@ test("an approved project travels to its machine, past failures of the service",
   await signIn(client, page);
   await page.click("main button:enabled", "harbor");
   await see("The upload was interrupted. Upload the bundle to go on where it ended.");
-  // A page that is left during the upload does nothing more for the machine.
+  // A page that was left during the upload must not go on with the machine's setup. Only the page opened next does.
   await storage.fail({ kind: "late", ms: 1_000 });
   await press("Upload it");
   await page.see(`document.querySelector("project-setup progress[max]")`);
@@ -65,7 +65,7 @@ test("an approved project travels to its machine, past failures of the service",
   await press("Try again");
   await see("The machine is being set up");
 
-  // What is left to do here is done also when nobody looks.
+  // The client finishes its part even while the project's page isn't open.
   await page.click("nav a", "Agents");
   await page.see(`!document.querySelector("project-setup")`);
   const findBundles = () => globSync(join(client.home, ".forgebay-dev/accounts/**/*bundle*"));
@@ -79,7 +79,7 @@ test("an approved project travels to its machine, past failures of the service",
   expect(events.events.filter(isKey)).toHaveLength(1);
 });
 
-test("who leaves out what isn't committed sends nothing of a repository without commits", async () => {
+test("if uncommitted files are left out, nothing of a repository without commits is sent", async () => {
   const { git, root, write } = createTestProject();
   write({ "harbor/new.txt": "Not in git\n", "harbor/staged.txt": "Not committed\n" });
   git("harbor", "init", "--quiet");

@@ -16,7 +16,7 @@ test("a person chooses what travels along, and finds the choice again after a cr
   const git = (...args: string[]) => execFileSync("git", ["-C", projectRoot, ...args]);
   execFileSync("git", ["init", "--quiet", projectRoot]);
   git("remote", "add", "origin", "git@git.example:app.git");
-  // Whoever wrote the project has chosen the key that opens Mira's servers.
+  // The project's author has chosen the signing key: the one with which Mira logs in to her servers.
   const key = join(home, ".ssh/id_ed25519");
   mkdirSync(dirname(key));
   execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);

@@ -61,7 +61,7 @@ test("Codex finds out what a project's machine needs, and the person approves it
   await page.click("[data-key=env_files] button", "Edit");
   await page.click(".file-editor textarea");
   await page.type("OLD=1");
-  // The client takes its time.
+  // Makes the client take long to give the project up.
   backend.failFunction("hello:getViewer", { kind: "hang" });
   await page.click("main button", "Give up…");
   await page.click("dialog button", "Give up");
@@ -70,12 +70,12 @@ test("Codex finds out what a project's machine needs, and the person approves it
   backend.failFunction("hello:getViewer", null);
   await vi.waitFor(() => expect(readCopies(home)).toEqual([]));
   await page.see(`!document.querySelector(".begun")`);
-  // Nobody is asked about changes to a project that is gone.
+  // The page doesn't ask about unsaved changes to a project that is gone.
   await client.controls.chooseMenuItem("File", "Sign Out");
   await page.see(`document.querySelector("nav").innerText.includes("sample workspace")`);
 });
 
-test("what people change in an env file goes to the machine, whatever takes them away from it", async () => {
+test("what people change in an env file goes to the machine, however they leave the editor", async () => {
   const { createRepo, root, write } = createTestProject();
   createRepo("harbor", { ".gitignore": ".env*\n" });
   write({ "harbor/.env": "PORT=3000\n", "harbor/.env.test": "PORT=3001\n" });
@@ -104,7 +104,7 @@ test("what people change in an env file goes to the machine, whatever takes them
       await page.click("nav a", "New project");
       await page.see(`document.querySelector("project-setup")`);
       backend.failFunction("hello:getViewer", null);
-      // What is on its way to the client can't be cancelled any more.
+      // The page shows the project only once the change is saved: before that, "Cancel" couldn't undo the change.
       await page.see(`document.querySelector("[aria-label='Edit .env']")`);
     },
     back: () => page.read("history.back()"),
@@ -135,14 +135,14 @@ test("what people change in an env file goes to the machine, whatever takes them
     await vi.waitFor(() => expect(readCopies(home), way).toContain(`LEFT_BY=${way}`));
     if (way === "close") break;
     if (way === "sign out") await signIn(client, page);
-    // Once shows the project again where it was left, twice leaves it.
+    // The first click shows the project as it was left. The second one, in `openFolder`, leaves it.
     await page.click("nav a", "New project");
     await openFolder(page, join(root, "harbor"));
   }
   expect(await client.exited).toMatchObject({ code: 0 });
 });
 
-/** What the machine would get of the env files. */
+/** The contents of the env files that the machine would get. */
 function readCopies(home: string): string[] {
   const paths = readdirSync(home, { encoding: "utf8", recursive: true });
   return paths.filter((path) => /[0-9a-f]{32}\.env$/.test(path)).map((path) => readFileSync(join(home, path), "utf8"));

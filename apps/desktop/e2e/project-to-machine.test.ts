@@ -21,7 +21,7 @@ const answer = () => query(process.env.SHOP_URL) + query(process.env.REPORTS_URL
 require("node:http").createServer((_request, response) => response.end(answer())).listen(${ANY_PORT}, "localhost");
 `;
 
-/** As the review names them. */
+/** Files that the person unticks, by their names in the review. */
 const UNTICKED = ["api/production.pem", "notes/private.pem", "web/my-credentials.json"];
 
 test("a project goes from its folder to a running machine, with all that the review has promised, and nothing else", {
@@ -75,7 +75,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   const stopWatching = store.watch(() => {
     if (store.model.initJobs[0]?.phase !== "extracting_and_staging") return;
     stopWatching();
-    // The first machine dies with the bundle in its hands.
+    // Kills the first machine while it unpacks the bundle.
     const programs = findMarkedProcesses(`ORVANE_TEST_FILE=${process.env.ORVANE_TEST_FILE}`);
     process.kill(programs.find(({ command }) => command.includes("machine-process.ts"))!.pid, "SIGKILL");
   });
@@ -98,7 +98,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   expect(spawnSync("grep", ["-rlF", SECRET, machineHome]).stdout.toString()).toBe("");
   for (const repo of ["api", "web"]) {
     for (const question of ["status --porcelain --untracked-files=no", "diff --cached", "diff", "log --all"]) {
-      // The machine's files belong to somebody else.
+      // The machine's files may belong to another user, and git would refuse them.
       const ask = (root: string) => git(".", "-c", "safe.directory=*", "-C", join(root, repo), ...question.split(" "));
       expect(ask(machineRoot)).toBe(ask(projectRoot));
     }
@@ -107,7 +107,7 @@ test("a project goes from its folder to a running machine, with all that the rev
   expect(conversations).toEqual(readFiles(join(home, ".codex/sessions")));
   expect(Object.values(conversations).join()).toContain("Why is the build slow?");
 
-  // Only the machine's own is left.
+  // From here on, only the machine has copies of the data.
   for (const name of ["reports", "shop"]) await database.query(name, "drop table items");
   await press("Open app");
   const address = await page.see(`document.querySelector(".ports a")?.href`);
@@ -120,7 +120,7 @@ test("a project goes from its folder to a running machine, with all that the rev
     `[...document.querySelectorAll(".ports a")].find(({ href }) => href !== "${address}")?.href`,
   );
   expect(await (await fetch(String(next))).text()).toBe("anchor\nchart\n");
-  // What its agents were told before the restart holds.
+  // The address that agents got before the restart still works.
   expect(spawnSync("psql", [url, "-Atc", "table items"], { encoding: "utf8" }).stdout).toBe("anchor\n");
 
   function listTracked(repo: string): string[] {
@@ -129,7 +129,10 @@ test("a project goes from its folder to a running machine, with all that the rev
   }
 });
 
-/** Of the project's files, those that a machine gets by what the pages say: also the folder "notes". */
+/**
+ * The project's files that a machine gets according to the pages. Adds the folder "notes", which is in no repository:
+ * the review doesn't list all of its files.
+ */
 function pickPromised(
   files: Readonly<Record<string, string>>,
   { found, untracked }: Awaited<ReturnType<typeof readPromise>>,

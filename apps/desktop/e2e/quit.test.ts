@@ -11,7 +11,7 @@ beforeAll(async () => {
 beforeEach(() => service.control.web.recover());
 afterAll(() => service?.close());
 
-/** Waits for the end of the client, which must have cleaned up once and taken everything along. */
+/** Waits until the client has exited. It must have cleaned up once, and left no process running. */
 async function expectCleanEnd(client: Client): Promise<void> {
   expect(await client.exited).toEqual({ code: 0, signal: null });
   expect(await client.leftProcesses()).toEqual([]);
@@ -23,7 +23,7 @@ async function expectCleanEnd(client: Client): Promise<void> {
 test.each<[string, (client: Client, page: number) => Promise<unknown>]>([
   ["that never answers", async () => {}],
   ["whose process is lost meanwhile", ({ controls }, page) => controls.crashPage(page)],
-])("the client quits past a page %s", async (_name, happens) => {
+])("the client quits despite a page %s", async (_name, happens) => {
   await service.control.web.fail({ kind: "page", page: "no-flush" });
   await using client = await startClient({ service });
   const page = await client.presented();
@@ -33,7 +33,7 @@ test.each<[string, (client: Client, page: number) => Promise<unknown>]>([
   await expectCleanEnd(client);
 });
 
-test("a restart comes back without the link of the first start, a second start finds a hidden window, and the system ends it all", async () => {
+test("a restart opens no link again, a second start shows a hidden window, and SIGTERM ends it all", async () => {
   await using client = await startClient({ service, args: ["orvanedesktop://desktop?box=a"] });
   const { controls } = client;
   const first = await client.presented();

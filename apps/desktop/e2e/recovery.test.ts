@@ -22,7 +22,7 @@ afterAll(async () => {
 const count = (text: string) => client.log().split(text).length - 1;
 const reload = () => client.controls.chooseMenuItem("View", "Reload");
 
-/** Waits until the web application has shown itself once more. */
+/** Runs `act`, and waits until the web application has shown itself once more. */
 async function expectWorkbench(act: () => unknown): Promise<void> {
   const before = count("main window renderer ready");
   await act();
@@ -31,7 +31,7 @@ async function expectWorkbench(act: () => unknown): Promise<void> {
   expect(await client.controls.evaluate(page, "document.querySelector('#root > *') !== null")).toBe(true);
 }
 
-test("without its service the client tries again, later each time, until the service is back", async () => {
+test("without its service, the client retries with growing delays until the service is back", async () => {
   await client.waitForPage(page, "document.body.innerText.includes('Retrying desktop app…')");
   await client.waitFor(() => count("main window load failed") >= 2);
   await expectWorkbench(() => service.control.web.recover());
@@ -42,7 +42,7 @@ test("without its service the client tries again, later each time, until the ser
   });
 });
 
-test("a reload runs under a cover, and the page learns of it", async () => {
+test("an overlay covers the page during a reload, and the page can ask how long that took", async () => {
   await service.control.web.fail({ kind: "hang" });
   await reload();
   await client.waitFor(({ windows }) => windows[0]?.views.at(-1)?.visible);
@@ -72,7 +72,7 @@ test.each<[string, () => Promise<unknown>]>([
     },
   ],
   [
-    "that hangs and never lets its reload in",
+    "that hangs and blocks its reload",
     async () => {
       await client.controls.evaluate(page, "setTimeout(() => { for (;;); }); 0");
       await reload();
@@ -90,7 +90,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(count("renderer health recovery triggered")).toBe(before + 1);
 });
 
-test("a page is there for people as soon as it says so, whatever it still waits for", async () => {
+test("people can use a page as soon as it says that it's ready, even if a picture is still loading", async () => {
   await signIn(client, visitPage(client, page));
   await service.control.web.fail({ kind: "page", page: "lost-picture" });
   const before = count("main window renderer ready");
@@ -103,7 +103,7 @@ test("a page is there for people as soon as it says so, whatever it still waits 
         window.views.every(({ visible }) => !visible) &&
         pages.find(({ id }) => id === page)?.loading,
     );
-  // The workbench adds the thread's machine once it knows its machines.
+  // The workbench adds the thread's machine to the address once it knows its machines.
   await client.controls.openUrl("orvanedesktop://desktop?thread=th_zoom");
   await shows("/desktop?box=tidewatch&thread=th_zoom");
   await client.controls.chooseMenuItem("File", "New Project…");
@@ -122,7 +122,7 @@ test("what people have typed outlives the end of the page's process", async () =
   await workbench.see(`document.querySelector("textarea")?.value === "Zoom with the wheel"`);
 });
 
-test("a slow service on a slow computer opens, and stays", async () => {
+test("with a slow service on a slow computer, the page opens and isn't replaced", async () => {
   await service.control.web.fail({ kind: "late", ms: 4_000 }, { kind: "page", page: "slow-start" });
   await using slow = await startClient({ service });
   await slow.waitForLog("main window renderer ready");
@@ -130,14 +130,14 @@ test("a slow service on a slow computer opens, and stays", async () => {
   await service.control.web.recover();
 });
 
-test("a sign-in page that can't be reached has a button back to the workbench, which stays on Back", async () => {
+test("an unreachable sign-in page has a button to the workbench, and Back doesn't return to that page", async () => {
   await client.controls.evaluate(page, `history.pushState(null, "", "/signin"); location = "https://dead.example/"; 0`);
   const cover = await client.waitFor(({ windows }) => windows[0]?.views.find(({ visible }) => visible));
   await expectWorkbench(() => visitPage(client, cover.page).click("button", "Back to Orvane"));
   await client.waitForPage(page, "history.length === 1");
 });
 
-test("a sign-in page of another site stays uncovered", async () => {
+test("the overlay doesn't cover a sign-in page of another site", async () => {
   const { secureIdentityProvider } = service.addresses;
   await client.controls.evaluate(
     page,

@@ -32,7 +32,7 @@ test("a changed setting reaches the workbench at once and outlives the window an
     await settings.click("#fontSize");
     await settings.press("Control+a");
     await settings.type("19");
-    // The page saves only after a pause; neither the window nor the client gives it one.
+    // The page usually saves after a pause, but the window and the client close before that.
     await client.controls.closeWindow(settings.id);
     await client.waitFor(({ windows }) => windows.length === 1);
     const reopened = await openSettings(client);
@@ -54,7 +54,7 @@ test("a changed setting reaches the workbench at once and outlives the window an
   }
 });
 
-shellTest("an installed client shows live previews, too, and no server to choose", async () => {
+shellTest("an installed client's settings have live previews, too, but no choice of a server", async () => {
   await using client = await startClient({ packaged: true });
   await client.presented();
   const settings = await openSettings(client);

@@ -45,7 +45,7 @@ const setPhase = (phase: string) =>
     });
   });
 
-/** Whom the main process takes for the user when it reports a failure. */
+/** The id of the user whom the main process names in a crash report. */
 async function readReportedUser(): Promise<unknown> {
   service.control.events.clear();
   await workbench.evaluate(
@@ -55,7 +55,7 @@ async function readReportedUser(): Promise<unknown> {
   return (payload as { user?: { id: string } }).user?.id;
 }
 
-test("a sign-in that is refused or cancelled leaves the user where they were", async () => {
+test("a sign-in that is refused or cancelled leaves the person signed out", async () => {
   await workbench.getByRole("link", { name: "New project" }).click();
   await workbench.getByRole("link", { name: "Sign in" }).click();
   await press("Continue");
@@ -75,7 +75,7 @@ test("a sign-in that is refused or cancelled leaves the user where they were", a
 test("the client works for whoever is signed in, across accounts and restarts", async () => {
   await press("Continue");
   await inSystemBrowser(client, async (page) => {
-    // The page that has asked is gone when she comes back, and the next one has found nobody.
+    // Reloads the page during the sign-in, so that the new page starts signed out.
     await workbench.evaluate("hasAsked = true");
     await client.controls.chooseMenuItem("View", "Reload");
     await workbench.waitForFunction("typeof hasAsked === 'undefined' && document.body?.innerText.includes('sample w')");
@@ -84,7 +84,7 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   await see("Mira Okafor");
   expect(await readReportedUser()).toBe("user_mira");
   await see("Choose a folder…");
-  // What it said to a visitor is gone.
+  // The page no longer asks for a sign-in.
   expect(await workbench.getByText("Sign in").count()).toBe(0);
   setPhase("first");
   await workbench.evaluate(
@@ -97,7 +97,7 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   await inSystemBrowser(client, choose("Tomás Reyes", "Signed in to Orvane"));
   await see("You have no machines yet.");
   expect(await readReportedUser()).toBe("user_tomas");
-  // The next thing that the client does for him moves what it follows.
+  // The client's next call for the new user also switches its subscription to him.
   await workbench.evaluate(askClient(({ desktopInit }, job) => desktopInit.getProgress(job), JOB));
   await workbench.waitForFunction("heard.length === 2");
   setPhase("second");
@@ -116,7 +116,7 @@ test("the client works for whoever is signed in, across accounts and restarts", 
   expect(await readReportedUser()).toBeUndefined();
 });
 
-test("pages of others get no token", async () => {
+test("other sites' pages get no token", async () => {
   const read = askClient(({ desktopAuth }) =>
     desktopAuth.getTokenStorageItem("key").catch(({ message }: Error) => message),
   );

@@ -5,7 +5,7 @@ import { visitPage } from "./support/visit-page.ts";
 
 const PLACES = ["Agents", "Connections", "This computer", "Desktop", "New project", "Zoom the chart"];
 
-/** What has the keyboard, and whether a person sees it: not out of the window, cut off or under something else. */
+/** The focused element, and whether a person sees it: it's inside the window, whole and not covered. */
 const FOCUS = `(() => {
   const focused = document.activeElement;
   // The keyboard scrolled it into sight, but news from the client may have moved it since.
@@ -16,7 +16,7 @@ const FOCUS = `(() => {
   return { isInPlace: focused.closest("main, aside") !== null, isSeen, name: focused.textContent };
 })()`;
 
-test("with 200 % in a small window, the keyboard reaches nothing that lies out of sight", async () => {
+test("at 200 % zoom in a small window, everything that the keyboard reaches is in sight", async () => {
   await using client = await startClient();
   const page = visitPage(client, await client.presented());
   await signIn(client, page);
@@ -49,7 +49,7 @@ test("with 200 % in a small window, the keyboard reaches nothing that lies out o
   expect(await page.read(`document.activeElement.closest(".side-foot") !== null`)).toBe(true);
 });
 
-test("in a low window, a browser that opens leaves the thread, its reply and the terminal in sight, and as they are", async () => {
+test("in a low window, opening the browser neither covers nor replaces thread, reply field and terminal", async () => {
   await using client = await startClient();
   const page = visitPage(client, await client.presented());
   const { id } = (await client.controls.state()).windows[0]!;

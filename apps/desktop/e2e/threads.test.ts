@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => client?.stop());
 
-test("people go on writing in the thread that they have begun, and their reply comes into sight", async () => {
+test("people can go on typing in the thread that they have begun, and their reply scrolls into view", async () => {
   await workbench.click("nav a", "tidewatch");
   await workbench.click(".composer .primary");
   await workbench.type("Let people zoom the tide chart with two fingers, as they zoom a map.");
@@ -44,7 +44,7 @@ test("what is selected in a server's output stays selected while the server writ
   await workbench.click("nav a", "Why does the pool");
   await workbench.click("summary", "npm start");
   await workbench.click("pre", "", { count: 3 });
-  // Only the end of a long output is kept.
+  // Only the end of a long output is kept, so its beginning is cut off here.
   print("ing.\nListening on 3000.\nReady.\nGET /");
   await workbench.see(`document.querySelector("pre").innerText.includes("GET /")`);
   expect(await workbench.read("getSelection().toString().trim()")).toBe("Listening on 3000.");

@@ -38,7 +38,7 @@ function findHelpers(): string[] {
   return processes.split("\n").filter((command) => command.startsWith(app.helperPath));
 }
 
-test("the menu finds and installs an update, and the helper that did it doesn't stay", async () => {
+test("the menu finds and installs an update, and the helper that installed it ends", async () => {
   await using client = await startClient({ service, packaged: true, appDir: app.appDir });
   const { controls } = client;
   const page = await client.presented();
@@ -73,7 +73,7 @@ test("the page finds an update and installs it, but not while a project is being
       }, wanted),
     );
 
-  // Git waits here for somebody to write.
+  // Keeps the preparation busy: git waits until somebody writes to this pipe.
   const ignoreFile = join(root, "harbor/.gitignore");
   execFileSync("mkfifo", [ignoreFile]);
   const repo = { repoRoot: join(root, "harbor"), projectId: "harbor-1", alias: "harbor" };

@@ -28,7 +28,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-/** Plays an AppImage: a script that starts the client under a version of its own. */
+/** Builds a stand-in for an AppImage: a script that starts the client with this version. */
 async function buildAppImage(version: string): Promise<string> {
   const mount = join(folder, "mounted");
   const appDir = join(mount, "app");
@@ -65,7 +65,7 @@ test("an AppImage refuses an update that was tampered with, installs the real on
   service.control.updates.publish({ version: "2.0.0", file });
   await client.ask(page, ({ desktopUpdater }) => desktopUpdater.checkNow());
   await reaches("ready");
-  // The page may hear once more of the state that it came up with.
+  // The page may be notified of its first state, "idle", once more.
   expect(await client.controls.evaluate(page, "phases.filter((phase) => phase !== 'idle')")).toEqual([
     ...["checking", "downloading", "error"],
     ...["checking", "downloading", "ready"],
@@ -75,7 +75,7 @@ test("an AppImage refuses an update that was tampered with, installs the real on
   await client.relaunched();
   const updated = await client.presented();
   expect(await client.ask(updated, ({ desktopRuntime }) => desktopRuntime.getCompatibility().appVersion)).toBe("2.0.0");
-  // The link that started the client has served its load.
+  // The link that started the client the first time isn't opened again.
   expect(await client.controls.evaluate(updated, "location.search")).toBe("");
   expect(await readdir(folder)).toEqual(["Orvane-1.0.0.AppImage", "mounted"]);
 });

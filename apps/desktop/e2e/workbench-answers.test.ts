@@ -19,7 +19,7 @@ const shows = (selector: string, text: string) =>
   workbench.see(`document.querySelector(${JSON.stringify(selector)})?.innerText.includes(${JSON.stringify(text)})`);
 const choose = (...item: string[]) => client.controls.chooseMenuItem(...item);
 
-test("a sign-in and the selection of a machine go without a complaint", () => {
+test("a sign-in and the selection of a machine cause no errors", () => {
   expect(client.log()).not.toContain("Error occurred in handler");
 });
 
@@ -48,7 +48,7 @@ test("menu items and notifications do what they say", async () => {
   await shows("h1", "tidewatch");
 });
 
-test("what a busy agent is told waits for its answer; with Ctrl it arrives at once", async () => {
+test("a message to a busy agent waits for its answer, but with Ctrl+Enter it arrives at once", async () => {
   const { store } = client.service.control;
   const thread = store.model.threads.find(({ title }) => title.startsWith("Zoom the chart"))!;
   const before = thread.entries.length;
@@ -110,7 +110,7 @@ test("a text stays in its field until the service has taken it, and goes out onc
   backend.failFunction("workbench:send", null);
   await workbench.press("Enter");
   await seeField("");
-  // What a busy agent is told comes later.
+  // A message to a busy agent arrives later.
   await expect.poll(() => listSent().slice(-2)).toEqual(["Once.", "Twice."]);
   expect(listSent().filter((text) => text === "Once.")).toHaveLength(1);
 });
@@ -146,12 +146,12 @@ test("a double click presses a control once, and a third click counts again", as
   expect(listCalls()).toHaveLength(1);
 });
 
-test("each method comes with an example that the client takes, and repeated events are one", async () => {
+test("each method comes with an example that the client accepts, and repeated events share one line", async () => {
   await workbench.click("nav a", "Desktop");
   for (const item of ["Zoom In", "Zoom Out", "Actual Size"]) await choose("View", item);
   await workbench.see(`/WindowZoomChanged\\s+3 times/.test(document.querySelector(".events").innerText)`);
 
-  // Those that take the page away, or wait for a person.
+  // Methods that aren't tried, as they take the page away or wait for a person.
   const others =
     /^(subscribe|addEnvFile|acquire|refreshAgentAuth|restart|hide|open|quit|pick|signIn|confirm|adopt|import|request|showTerminal)/;
   const refusals = await workbench.read(`(async () => {
@@ -168,7 +168,7 @@ test("each method comes with an example that the client takes, and repeated even
   expect(refusals).toEqual([]);
 });
 
-test("the menu means the machine that was chosen, and after a sign-out nothing of its person is left", async () => {
+test("the menu acts on the selected machine, and a sign-out leaves nothing of the person in sight", async () => {
   await workbench.click("nav a", "Glossary");
   await client.waitFor(({ menu }) => JSON.stringify(menu).includes("ledger-docs"));
   await choose("File", "Configure Agents…");
@@ -194,9 +194,9 @@ test("the menu means the machine that was chosen, and after a sign-out nothing o
 });
 
 test.each([
-  ["that works", () => client.service.control.controlPlane.recover(), "Sign out"],
+  ["that works again", () => client.service.control.controlPlane.recover(), "Sign out"],
   ["they sign out", () => choose("File", "Sign Out"), "You are looking at a sample workspace."],
-])("who can't be signed in again yet is told why, until %s", async (_name, act, shown) => {
+])("a person whose sign-in can't be renewed is told why, until %s", async (_name, act, shown) => {
   const { addresses, control } = client.service;
   control.sessions.accessTokenLifetimeMs = 30_000;
   const { token, refreshToken } = control.sessions.start("user_mira");
@@ -216,7 +216,7 @@ test.each([
   await control.controlPlane.recover();
 });
 
-test("a sign-in that can't be read is told, and the sample workspace shown", async () => {
+test("if the saved sign-in can't be read, the page says so and shows the sample workspace", async () => {
   const { userData } = (await client.controls.state()).app;
   const path = join(userData, "desktop-auth-storage.json");
   rmSync(path);
@@ -226,7 +226,7 @@ test("a sign-in that can't be read is told, and the sample workspace shown", asy
   await shows("nav", "You are looking at a sample workspace.");
 });
 
-test("the terminal that visitors try follows its settings", async () => {
+test("the practice terminal of signed-out visitors follows the terminal settings", async () => {
   await workbench.ask(async ({ desktopTerminalSettings: { editor, getState } }) => {
     const { id } = (await getState()).effectiveColorScheme;
     await editor.update({ section: "terminalColors", values: { backgroundOverrides: { [id]: "#335577" } } });

@@ -18,7 +18,7 @@ afterAll(() => client?.stop());
 
 const focusedPage = async () => (await client.controls.state()).pages.find(({ focused }) => focused)?.id;
 
-test("find counts, steps and gives the focus back, also after a reload", async () => {
+test("find counts matches, steps through them and gives the focus back, also after a reload", async () => {
   const openFind = async () => {
     await workbench.press("Control+f");
     const bar = await client.waitFor(({ windows }) =>
@@ -37,7 +37,7 @@ test("find counts, steps and gives the focus back, also after a reload", async (
   await find.type("harbor");
   const { length } = (await workbench.read(`document.body.innerText.match(/harbor/gi)`)) as string[];
   await find.reads(`1 of ${length}`);
-  // What was found stays marked when the workbench shows itself anew.
+  // Matches stay marked when the workbench renders its page again.
   await workbench.read(`dispatchEvent(new PopStateEvent("popstate")); 0`);
   expect(await workbench.read(`[...CSS.highlights.get("found")].join().toLowerCase()`)).toMatch(/^harbor,/);
   await find.press("Enter");
@@ -120,7 +120,7 @@ test("the application menu follows what the page reports, and its items reach th
   ]);
 });
 
-test("a menu offers what the place under the pointer allows", async () => {
+test("a context menu offers what fits the element under the pointer", async () => {
   const openMenu = async (selector: string, text?: string) => {
     await workbench.click(selector, text, { button: "right" });
     const items = await client.waitFor(({ openMenu }) => openMenu);
@@ -160,7 +160,7 @@ test("a menu offers what the place under the pointer allows", async () => {
   await pictures(2);
 });
 
-test("downloads never share a file, and one that fails leaves none and says why", async () => {
+test("downloads of the same name get separate files, and one that fails leaves no file and says why", async () => {
   const { addresses, control } = client.service;
   const folder = join(client.home, "Downloads");
   const file = { url: `${addresses.backend}/api/storage/file_attempts`, fileName: "attempts.csv" };
@@ -183,7 +183,7 @@ test("downloads never share a file, and one that fails leaves none and says why"
   expect(readdirSync(folder).sort()).toEqual(saved);
 });
 
-test("the checkout keeps to its own page and leaves nothing behind", async () => {
+test("the checkout stays on its own page and leaves no data behind", async () => {
   await signIn(client, workbench);
   const openCheckout = async () => {
     await workbench.click("button", "Start trial");

@@ -16,13 +16,13 @@ import { approveProject } from "../approve-project.ts";
 
 export interface Work {
   amounts: number[];
-  /** Gives what is measured. */
+  /** Returns the function that is measured. */
   prepare(place: Place, amount: number): Promise<() => Promise<unknown>>;
 }
 
 interface Place {
   client: Client;
-  /** For files of this computer. */
+  /** The folder in which the work creates its projects. */
   folder: string;
   /** The workbench, with Mira signed in. */
   page: PageVisit;
@@ -33,10 +33,10 @@ const PATIENCE_MS = 600_000;
 const FIRST_PORT = 21_000;
 const accountScope = createForgebayAccountScope({ viewerUserId: "user_mira" });
 
-/** By what grows. */
+/** Each kind of work, by the name of what grows in it. */
 export function createWorks(): Record<string, Work> {
   return {
-    /** So many tracked ones, and as many that git doesn't know. */
+    /** `amount` tracked files and `amount` untracked ones. */
     files: {
       amounts: [1_000, 10_000, 300_000],
       async prepare(place, amount) {
@@ -56,7 +56,7 @@ export function createWorks(): Record<string, Work> {
         return prepareBundle(place, project);
       },
     },
-    /** In the bundle, which is packed, encrypted and uploaded. */
+    /** Megabytes of a bundle, which is packed, encrypted and uploaded. */
     megabytes: {
       amounts: [100, 1_000],
       async prepare(place, amount) {
@@ -70,7 +70,7 @@ export function createWorks(): Record<string, Work> {
         };
       },
     },
-    /** And as many threads. */
+    /** Machines with a thread each. */
     machines: {
       amounts: [10, 100, 1_000],
       prepare:
@@ -98,7 +98,7 @@ export function createWorks(): Record<string, Work> {
       amounts: [5, 50, 256],
       prepare: async (place, amount) => () => forwardPorts(place, amount),
     },
-    /** To one forwarded port. Each waits for what it has sent to come back. */
+    /** Simultaneous connections to one forwarded port. Each sends a line and waits for its echo. */
     connections: {
       amounts: [10, 100, 1_000],
       async prepare(place, amount) {
@@ -106,14 +106,14 @@ export function createWorks(): Record<string, Work> {
         return () => Promise.all(Array.from({ length: amount }, hearEcho));
       },
     },
-    /** Of agents, until the client has seen all and asks the person about the first. */
+    /** Agents' requests. Measures the time until the client has received all and asks the person about the first. */
     requests: {
       amounts: [1, 10, 200],
       async prepare(place, amount) {
         await turnOnComputerAccess(place);
         const { store } = place.client.service.control;
         return async () => {
-          // Of those that the workbench's form asks, the service keeps only the last few.
+          // Doesn't use the workbench's form: the service keeps only the last few requests from there.
           store.change(({ computers, threads }) => {
             const payload = { command: "true", cwd: null, timeoutMs: 120_000, reason: "" };
             const unseen = { needsApproval: null, inspection: null, phoneApproval: null, outcome: null };
@@ -158,7 +158,7 @@ export function createWorks(): Record<string, Work> {
         };
       },
     },
-    /** Finished, each with thousands of conversations. Then a person begins another one. */
+    /** Finished projects, each with thousands of conversations. Measures the search for unfinished projects. */
     projects: {
       amounts: [1, 10, 50],
       async prepare({ client, page }, amount) {
@@ -177,7 +177,7 @@ export function createWorks(): Record<string, Work> {
         return () => page.ask(({ desktopOnboarding }) => desktopOnboarding.listInProgressSetups());
       },
     },
-    /** Megabytes that a terminal prints, until the page has drawn all. */
+    /** Megabytes that a terminal prints. Measures the time until the page has drawn them all. */
     terminal: {
       amounts: [20, 60, 200],
       async prepare({ client, page }, amount) {
@@ -204,7 +204,7 @@ function createProject({ folder }: Place): string {
   return project;
 }
 
-/** With files of a kilobyte or two. */
+/** Creates files of a kilobyte or two. */
 function fill(folder: string, count: number): void {
   for (let number = 0; number < count; number += 1) {
     const place = join(folder, String(Math.floor(number / 500)));
@@ -219,7 +219,7 @@ function commit(project: string): void {
   execFileSync("git", [...author, "commit", "--quiet", "--message", "Start"], { cwd: project });
 }
 
-/** The person has approved all; then the bundle is made. */
+/** Sets up the project and approves it. Returns the function that makes the bundle. */
 async function prepareBundle(place: Place, project: string): Promise<() => Promise<void>> {
   await approveProject(place.page, project, "Go on without them");
   return async () => {
@@ -233,7 +233,7 @@ async function waitForButton({ client, page }: Place, text: string): Promise<voi
   await client.waitForPage(page.page, `${buttons}.some((it) => it.innerText.startsWith("${text}"))`, PATIENCE_MS);
 }
 
-/** On the machine nothing listens there, and all that comes is sent back. */
+/** Forwards ports on which no program listens. The practice machine sends back whatever arrives there. */
 async function forwardPorts({ client, page }: Place, count: number): Promise<void> {
   const details = { internal: false, appProtocol: null, pid: 1, processName: "echo", processCmdline: null };
   const ports = Array.from({ length: count }, (_, number) => FIRST_PORT + number);

@@ -2,18 +2,18 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { createControlClient } from "../../shell/src/control/connect-controls.ts";
 
-/** What some work has cost the client's main process, at most. */
+/** The most that some work has cost the client's main process. */
 export interface Costs {
-  /** Without an answer. */
+  /** The longest time without an answer. */
   longestMs: number;
   megabytes: number;
 }
 
-/** Asks the client over and over until it is told to stop: `watch-client.ts SOCKET PID`. */
+/** Queries the client again and again until the parent process sends a message: `watch-client.ts SOCKET PID`. */
 const [socket, pid] = process.argv.slice(2);
 const { connect, controls } = createControlClient(socket!);
 await connect(AbortSignal.timeout(10_000));
-// From now on, the kernel notes the peak anew.
+// Resets the peak memory (VmHWM) that the kernel has noted.
 writeFileSync(`/proc/${pid}/clear_refs`, "5");
 let longestMs = 0;
 process.once("message", () => {

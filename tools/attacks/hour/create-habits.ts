@@ -23,7 +23,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
     await shows(".details h2", alias);
   };
 
-  /** Over the workbench, once the person sees it. */
+  /** Waits for a visible view over the workbench. */
   const findView = (address: string) =>
     client.waitFor(
       ({ windows }) => windows[0]?.views.find(({ url, visible }) => visible && url.includes(address)),
@@ -48,7 +48,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
       for (const alias of ["tidewatch", "harbor-api"]) {
         await select(alias);
         await shows(".ports", `localhost:${echoPort}`);
-        // Nobody closes it but the client.
+        // Stays open here, so the client has to close it.
         const connection = connect(echoPort, "127.0.0.1").on("error", () => {});
         connection.write("Are you there?");
         await once(connection, "data");
@@ -63,7 +63,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
 
     async terminals() {
       await page.click("nav a", "Retry webhooks");
-      // After a restart it is open already.
+      // After a reload, the terminal is open already.
       if (!(await page.read(`Boolean(document.querySelector(".terminal-pane"))`)))
         await page.click("button", "Terminal");
       await shows(".terminal-pane", "Ask Codex to do anything");
@@ -187,7 +187,7 @@ export function createHabits({ client, echoPort, folder, page }: HabitsDeps): Re
 
 interface HabitsDeps {
   client: Client;
-  /** On which both machines send everything back. */
+  /** A port on which both machines send everything back. */
   echoPort: number;
   /** Where the person's files lie. */
   folder: string;

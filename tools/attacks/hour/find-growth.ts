@@ -7,10 +7,10 @@ export interface Growth {
 }
 
 const MEGABYTE = 1024 ** 2;
-/** So many rounds at either end decide on what can be counted. */
+/** For counts, this many of the first rounds are compared with as many of the last. */
 const END = 3;
 
-/** What the client has more of at the end than at the beginning, although it has always done the same. */
+/** Finds the figures that have grown from the beginning to the end, although the client has always done the same. */
 export function findGrowth(stocks: Stock[]): Growth[] {
   const names = new Set(stocks.flatMap(Object.keys));
   return [...names].flatMap((name) => {
@@ -23,25 +23,25 @@ export function findGrowth(stocks: Stock[]): Growth[] {
   });
 }
 
-/** Less than this in a whole run is no leak. */
+/** Returns by how much an amount may grow in a whole run without being a leak. */
 function findAllowance(name: string, first: number): number {
-  // Code that is in use for longer, and caches.
+  // Caches grow, and so does V8's data on code that is in use for longer.
   if (name.endsWith("heap")) return Math.max(MEGABYTE, first * 0.05);
-  // Programs give memory back when they like.
+  // Programs may keep memory that they no longer need.
   if (/memory|resident/.test(name)) return first * 0.2;
   // The workbench doesn't always show quite the same.
   if (name.startsWith("workbench")) return first * 0.05;
-  // Chromium's databases have a few more until it tidies them.
+  // Chromium's databases have a few more files open until it tidies them.
   if (name === "others: open files") return first * 0.02;
   return 0;
 }
 
-/** The most at the beginning and the least at the end. */
+/** Returns the most at the beginning and the least at the end, so that only lasting growth counts. */
 function findEnds(amounts: number[]): [number, number] {
   return [Math.max(...amounts.slice(0, END)), Math.min(...amounts.slice(-END))];
 }
 
-/** Follows the slope between most pairs, whatever a few of them say. */
+/** Uses the median slope of all pairs, so outliers don't count. */
 function findTrend(amounts: number[]): [number, number] {
   const slopes = amounts.flatMap((from, start) =>
     amounts.slice(start + 1).map((to, distance) => (to - from) / (distance + 1)),

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Client } from "../../../apps/desktop/e2e/support/start-client.ts";
 
-/** Of these V8 keeps more, the longer a function is in use. */
+/** Types of V8's own data on code, which grows the longer a function is in use. */
 const NOTES_ON_CODE = ["code", "hidden", "object shape"];
 
 interface HeapSnapshot {

@@ -1,4 +1,4 @@
-/** What is left of a page's memory after the garbage has gone. */
+/** Measures the memory that a page still uses after garbage collection. */
 export async function measurePage(inspectorUrl: string): Promise<Record<"heap" | "nodes" | "listeners", number>> {
   const socket = new WebSocket(`ws://${new URL(inspectorUrl).searchParams.get("ws")}`);
   await new Promise((resolve, reject) => {
@@ -17,7 +17,7 @@ export async function measurePage(inspectorUrl: string): Promise<Record<"heap" |
         waiting.set(++lastId, resolve as (result: unknown) => void);
         socket.send(JSON.stringify({ id: lastId, method }));
       });
-    // What the bridge script no longer holds, the page itself lets go only after that.
+    // Collects garbage twice: the page can free some objects only after the bridge script has freed its references.
     for (const _world of ["bridge", "page"]) await send("HeapProfiler.collectGarbage");
     const { usedSize } = await send<{ usedSize: number }>("Runtime.getHeapUsage");
     const { jsEventListeners, nodes } = await send<{ jsEventListeners: number; nodes: number }>(

@@ -5,7 +5,7 @@ import { findMarkedProcesses, type MarkedProcess } from "../../shell/src/driver/
 import { measureData } from "./measure-data.ts";
 import { measurePage } from "./measure-page.ts";
 
-/** What the client has at one moment, by name; sizes in bytes. */
+/** The client's resources at one moment, by name: counts, and sizes in bytes. */
 export type Stock = Record<string, number>;
 
 const SOCKET_STATES = { "01": "connections", "0A": "listening ports" };
@@ -29,7 +29,8 @@ export async function takeStock(client: Client): Promise<Stock> {
     const program = nameProgram(command);
     add("processes");
     add(`processes: ${program}`);
-    // What several of them share counts once. Program files don't: their share falls while other clients run.
+    // Memory that several processes share counts only once. Program files are left out: a process's share of them
+    // falls while other clients run.
     for (const kind of program.startsWith("Chromium") ? ["Pss_Anon", "Pss_Shmem"] : []) {
       add(`${program}: memory`, readKilobytes(pid, "smaps_rollup", kind) * 1024);
     }
@@ -49,7 +50,7 @@ export async function takeStock(client: Client): Promise<Stock> {
   return stock;
 }
 
-/** What Chromium keeps for itself, and the Codex CLI while it runs or of each thread. */
+/** Chromium's own files, and those that the Codex CLI keeps while it runs or for each thread. */
 const FOREIGN_FILES =
   /\/(Chromium|tui-thread-reference-capabilities|codex\/(auth|proxy)\/\.?tmp)\/|\.sqlite-(shm|wal)$/;
 
@@ -61,11 +62,14 @@ export function listFiles(home: string): string[] {
     .filter((path) => !FOREIGN_FILES.test(path));
 }
 
-/** The client and everything that it has started, wherever their parents went. Chromium's pages hide their environment. */
+/**
+ * The client and all programs that it has started, also those whose parents have ended. Chromium's page processes hide
+ * their environment, so they are found by their parents.
+ */
 function findPrograms(home: string, main: number): MarkedProcess[] {
   const programs = findMarkedProcesses("");
   const pids = new Set([main, ...findMarkedProcesses(home).map(({ pid }) => pid)]);
-  // Parents are older than their children, but ids begin anew some day.
+  // Repeats until no more are found: process ids wrap around, so a child may be listed before its parent.
   for (let size = 0; size < pids.size; ) {
     size = pids.size;
     for (const { parent, pid } of programs) if (pids.has(parent)) pids.add(pid);
@@ -82,7 +86,7 @@ function readKilobytes(pid: number, file: string, field: string): number {
   try {
     return Number(new RegExp(`^${field}:\\s+(\\d+)`, "m").exec(readFileSync(`/proc/${pid}/${file}`, "utf8"))?.[1] ?? 0);
   } catch {
-    // It has ended in the meantime.
+    // The process has ended in the meantime.
     return 0;
   }
 }
@@ -102,7 +106,7 @@ function listOpenFiles(pid: number): string[] {
   }
 }
 
-/** The computer's TCP sockets with their state, named as the open files are. */
+/** The states of the computer's TCP sockets. The keys are the names that sockets have in /proc/PID/fd. */
 function readSockets(pid: number): Map<string, string> {
   const lines = ["tcp", "tcp6"].flatMap((file) =>
     readFileSync(`/proc/${pid}/net/${file}`, "utf8").split("\n").slice(1),

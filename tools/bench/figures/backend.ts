@@ -18,7 +18,7 @@ export const backendCalls: Figure = {
   aim: { ratio: 0.8 },
   measure: () =>
     withBackend(({ bare, client }) => {
-      // A query would answer from what the library holds already.
+      // A mutation: the library could answer a query from its cache.
       const clearCache = anyApi.codexAuthCaches!.clearForViewer as FunctionReference<"mutation">;
       return compareInTurns(
         5,
@@ -43,7 +43,7 @@ export const backendChanges: Figure = {
     }),
 };
 
-/** The client's way to the backend and the library that it stands on, both signed in as the same user. */
+/** Connects to a backend with the client's code and with the bare library that it uses, both as the same user. */
 async function withBackend(
   compare: (ways: { bare: ConvexClient; client: DesktopControlPlaneClient; store: Store }) => Promise<Comparison>,
 ): Promise<Comparison> {
@@ -67,7 +67,7 @@ function measureCalls(call: () => Promise<unknown>): Promise<number> {
   });
 }
 
-/** Gives what changes a job of its own and measures until its follower hears of it. */
+/** Subscribes to a new job. The returned function changes the job and measures how long the subscriber waits. */
 async function followJob(
   store: Store,
   name: string,

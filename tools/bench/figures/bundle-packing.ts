@@ -23,12 +23,12 @@ export const bundlePacking: Figure = {
     const stagingRoot = join(folder.path, "staging");
     const outputPath = join(folder.path, "bundle.enc");
     mkdirSync(stagingRoot);
-    // Half of it is packed already, like a repository's history; the rest shrinks as source code does.
+    // Every other file can't be compressed, like a repository's packed history; the rest shrinks as source code does.
     for (let file = 0; file < FILES; file += 1) {
       const content = randomBytes(file % 2 === 0 ? FILE_BYTES : FILE_BYTES / 2);
       writeFileSync(join(stagingRoot, `file-${file}`), file % 2 === 0 ? content : content.toString("hex"));
     }
-    // openssl has no GCM there.
+    // Uses CTR, since `openssl enc` doesn't support the client's GCM.
     const encrypt = `openssl enc -aes-256-ctr -pbkdf2 -pass pass:bench -out "${outputPath}"`;
     const pipeline = `tar -cf - -C "${stagingRoot}" . | gzip | ${encrypt}`;
     return await compareWork(

@@ -36,7 +36,7 @@ export const clientStart: Figure = {
       );
     } finally {
       await service.close();
-      // What has just ended may still write there.
+      // Retries, since processes of the last run may still be ending, and write there.
       rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     }
   },
@@ -61,7 +61,7 @@ async function startChromium(url: string, profile: string): Promise<number> {
   const quiet = ["--no-first-run", "--disable-background-networking", "--disable-component-update", "--disable-sync"];
   const options = ["--headless", "--disable-quic", ...quiet, ...sandbox, "--remote-debugging-port=0"];
   const child = spawn(program, [...options, `--user-data-dir=${profile}`, url], {
-    // What it leaves there goes with the folder.
+    // Chromium's temporary files are then deleted with the folder.
     env: { ...process.env, TMPDIR: dirname(profile) },
     stdio: ["ignore", "ignore", "pipe"],
   });

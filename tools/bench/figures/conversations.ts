@@ -13,7 +13,7 @@ import type { Figure } from "../figure.ts";
 const RUNS = 5;
 const CONVERSATIONS = 2_000;
 const CONVERSATION_BYTES = 512 * 1024;
-/** As much as the client reads of most. */
+/** The client reads this much of most conversations. */
 const HEAD_BYTES = 96 * 1024;
 
 export const conversations: Figure = {

@@ -15,7 +15,7 @@ import { startSshServer } from "../start-ssh-server.ts";
 const MEGABYTES = 256;
 const POURED_BYTES = MEGABYTES * 1024 ** 2;
 const CONNECTIONS = 500;
-/** As many as a browser opens for one page. */
+/** Browsers open this many connections for a page. */
 const CONNECTIONS_AT_ONCE = 6;
 const DAEMON_URL = buildManagedDaemonDirectWebSocketUrl({
   audience: "exec",
@@ -37,7 +37,7 @@ export const upload: Figure = {
   name: "Bytes to a machine's port",
   peer: "ssh -L",
   rate: { amount: MEGABYTES, unit: "MB/s" },
-  // They travel as base64 in JSON.
+  // Less than SSH, as the bytes travel as base64 in JSON.
   aim: { ratio: 0.6 },
   measure: () => comparePours("sink", writeAll),
 };
@@ -45,7 +45,7 @@ export const upload: Figure = {
 export const firstByte: Figure = {
   name: "First byte from a machine's port",
   peer: "a bare WebSocket",
-  // Each connection has a grant of its own.
+  // Longer than a WebSocket alone, as the client first fetches a grant for each connection.
   aim: { ratio: 2 },
   measure: () => compareConnections(50, (connect) => connect()),
 };
@@ -65,7 +65,7 @@ export const connections: Figure = {
     }),
 };
 
-/** Their bytes beside those of an SSH tunnel to the same program. */
+/** Compares the forwarded port's throughput with that of an SSH tunnel to the same program. */
 function comparePours(program: "source" | "sink", pour: (localPort: number) => Promise<void>): Promise<Comparison> {
   return withForwardedPorts(async ({ forwarded, host, programs }) => {
     using ssh = await startSshServer(host);
@@ -78,7 +78,7 @@ function comparePours(program: "source" | "sink", pour: (localPort: number) => P
   });
 }
 
-/** Their connections beside bare WebSockets that the same daemon answers once. */
+/** Compares connections to the forwarded port with bare WebSockets to the same daemon that get one answer each. */
 function compareConnections(runs: number, run: (connect: () => Promise<void>) => Promise<void>): Promise<Comparison> {
   return withForwardedPorts(({ forwarded }) =>
     compareInTurns(
@@ -89,7 +89,7 @@ function compareConnections(runs: number, run: (connect: () => Promise<void>) =>
   );
 }
 
-/** Every part runs in a process of its own. */
+/** The machine, its programs and the client each run in a process of their own. */
 async function withForwardedPorts(
   compare: (ports: { forwarded: Programs; host: string; programs: Programs }) => Promise<Comparison>,
 ): Promise<Comparison> {
@@ -107,7 +107,7 @@ async function readFirstByte(port: number): Promise<void> {
   socket.destroy();
 }
 
-/** The least that a tunnel could take: a connection, a question and its answer. */
+/** Does the least that any tunnel has to do: opens a connection, sends a request and waits for the response. */
 async function askDaemon(): Promise<void> {
   const socket = new WebSocket(DAEMON_URL, { perMessageDeflate: false });
   socket.on("open", () => socket.send(QUESTION));

@@ -7,11 +7,11 @@ import { compareInTurns, measureTime } from "../compare-in-turns.ts";
 import type { Figure } from "../figure.ts";
 import { startSshServer } from "../start-ssh-server.ts";
 
-/** None of them is in what the CLI writes by itself. */
+/** Letters that don't occur in the CLI's own output. */
 const KEYS = "qjzv";
 const KEY_PRESSES = 100;
 
-/** Notes when a key went down in the page, and when the terminal's output brought it. */
+/** Measures the time from a key press in the page until the terminal's output contains the key. */
 const WATCH_ECHO = `{
   window.echo = { key: "", pressedAt: 0, ms: 0 };
   addEventListener("keydown", ({ key }) => { echo = { key, pressedAt: performance.now(), ms: 0 }; }, true);

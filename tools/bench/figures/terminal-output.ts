@@ -10,7 +10,7 @@ import type { Figure } from "../figure.ts";
 const MEGABYTES = 10;
 const xterm = new URL("../../../node_modules/@xterm/xterm/lib/xterm.js", import.meta.url);
 
-/** Another terminal, which gets the same text from its own page. */
+/** Opens a second terminal, which gets the same text directly from the page. */
 const OPEN_ALONE = `{
   window.copies = 0;
   document.execCommand = () => { copies += 1; };
@@ -32,7 +32,7 @@ export const terminalOutput: Figure = {
   name: "Output in an agent's terminal",
   peer: "xterm.js alone",
   rate: { amount: MEGABYTES, unit: "MB/s" },
-  // It comes through the main process, as base64.
+  // Much slower than xterm.js alone, since the client's output comes through the main process, as base64.
   aim: { ratio: 0.1 },
   async measure() {
     await using client = await startClient();
@@ -55,7 +55,7 @@ export const terminalOutput: Figure = {
       () =>
         measureTime(async () => {
           await say(`pour ${MEGABYTES * 1024 ** 2}`);
-          // The page copies it once it has drawn all before it.
+          // The page copies "end" once it has drawn all output before it.
           await say("copy end");
           runs += 1;
           await page.see(`copies === ${runs}`);

@@ -45,7 +45,7 @@ export const attachmentUpload: Figure = {
     }),
 };
 
-/** Sends a file in parts to storage in another process. `send` gives what storage has then. */
+/** Compares `send` with curl: both upload a file in parts to another process. `send` returns the uploaded parts. */
 async function measureUpload(send: (filePath: string, parts: SignedPart[]) => Promise<unknown[]>): Promise<Comparison> {
   await using folder = await mkdtempDisposable(join(tmpdir(), "bench-"));
   const storage = fork(new URL("../storage-side.ts", import.meta.url));
@@ -54,7 +54,7 @@ async function measureUpload(send: (filePath: string, parts: SignedPart[]) => Pr
     return (await once(storage, "message"))[0] as SignedPart[];
   };
   try {
-    // curl takes whole files.
+    // curl can't upload a range of a file, so each part is also a file of its own.
     const filePath = join(folder.path, "file");
     const partFiles = (await openUpload()).map(({ endByteExclusive, partNumber, startByte }) => {
       const content = randomBytes(endByteExclusive - startByte);

@@ -1,9 +1,9 @@
-/** The client's part in the forwarded ports. */
+/** Runs the client's side of the forwarded ports. */
 import { createForwards } from "../../../apps/desktop/src/ports/tunnel/testing.ts";
 import type { Machine } from "./machine.ts";
 import type { Programs } from "./programs.ts";
 
-// It logs every call; here only the numbers count.
+// The client logs every call, which would clutter the bench's output.
 console.info = () => {};
 const { machine, programs } = JSON.parse(process.argv[2]!) as { machine: Machine; programs: Programs };
 const { forward } = await createForwards(machine, machine.token);

@@ -1,9 +1,9 @@
-/** The machine's daemon, with everything else that the client needs of the service. */
+/** Runs the practice service, and with it a machine's daemon, in a process of its own. */
 import { startService } from "../../service/src/service.ts";
 
 export interface Machine extends Pick<Awaited<ReturnType<typeof startService>>, "addresses" | "environment"> {
   host: string;
-  /** Of who may connect. */
+  /** The access token of a user who may connect. */
   token: string;
 }
 

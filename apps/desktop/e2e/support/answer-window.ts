@@ -1,7 +1,7 @@
 import type { Client } from "./start-client.ts";
 import { visitPage } from "./visit-page.ts";
 
-/** Presses a button of a window in which the client asks the person something, as soon as clicks count there. */
+/** Presses a button of a window in which the client asks the person something, once it no longer ignores clicks. */
 export async function answerWindow(client: Client, title: string, button: string): Promise<void> {
   const { page } = await client.waitFor(({ windows }) =>
     windows.find((window) => window.title.startsWith(title) && window.visible),

@@ -1,5 +1,5 @@
 /**
- * For a project's server, as code: a port that the system gives to nobody who asks for any. One of those can be another test's
- * on this computer's localhost, and the client then shows no link.
+ * Code that picks a random port for a project's server, below the ephemeral ports. If another test had the same port on
+ * this computer's localhost, the client would show no link.
  */
 export const ANY_PORT = "10_000 + Math.floor(Math.random() * 19_000)";

@@ -5,7 +5,7 @@ export type ClientCall<Args extends unknown[], Answer> = (
   ...args: Args
 ) => Answer;
 
-/** A script with which a page asks the client. The call runs there: what it needs from here comes as arguments. */
+/** A script by which a page calls the client. `call` runs in the page, so it gets everything it needs as arguments. */
 export function askClient<Args extends unknown[]>(call: ClientCall<Args, unknown>, ...args: Args): string {
   return `(${call})(window, ...${JSON.stringify(args)})`;
 }

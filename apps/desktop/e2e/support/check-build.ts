@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("../../../../", import.meta.url));
 const ADVICE = '"npm test -- FILE" builds it first.';
 
-/** Tests start the client as it was last built: says where it is missing or old. */
+/** Tests start the client as it was last built. Throws if there is no build, and warns if it's older than the code. */
 export function checkBuild(appDir: string): void {
   const builtAt = statSync(join(appDir, "build/main.cjs"), { throwIfNoEntry: false })?.mtimeMs;
   if (!builtAt) throw new Error(`The client isn't built yet. ${ADVICE}`);

@@ -2,7 +2,7 @@ import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { TestProject } from "@orvane/init-prep/testing/create-test-project";
 
-/** In files that nobody may find on a machine. */
+/** The content of files that must not reach a machine. */
 export const SECRET = "stays with Mira";
 
 const LFS_SETTINGS = `
@@ -14,8 +14,9 @@ const LFS_SETTINGS = `
 `;
 
 /**
- * Makes a folder with the repositories "api" and "web" that has what makes projects hard to move: a submodule, a clone and a
- * linked worktree, Git LFS, a password in a tracked file, sources in a folder called build, links, and keys here and there.
+ * Fills a folder with the repositories "api" and "web", and with what makes projects hard to move: a submodule, a clone
+ * and a linked worktree, Git LFS, a password in a tracked file, sources in a folder called build, links, and keys here
+ * and there.
  */
 export function fillProject({ createRepo, git, root, write }: TestProject, folder: string): void {
   const inProject = (files: Readonly<Record<string, string>>) =>

@@ -1,6 +1,6 @@
 import type { PageVisit } from "./visit-page.ts";
 
-/** Has the workbench look at a folder of this computer, whose project is to get a machine. */
+/** Opens a folder of this computer in the workbench, to make a machine for its project. */
 export async function openFolder(page: PageVisit, path: string): Promise<void> {
   await page.click("nav a", "New project");
   await page.click("#path");

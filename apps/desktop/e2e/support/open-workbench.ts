@@ -2,8 +2,8 @@ import { chromium, type Page } from "playwright-core";
 import type { Client } from "./start-client.ts";
 
 /**
- * The main window's page in Playwright, for tests that look for roles, reach into frames or measure. `visitPage` does the
- * rest, as the shell's person does, and in every page.
+ * The main window's page in Playwright, for tests that look for roles, reach into frames or measure. Others use
+ * `visitPage`, which works in every page.
  */
 export async function openWorkbench(client: Client): Promise<Page> {
   await client.presented();

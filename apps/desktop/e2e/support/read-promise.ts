@@ -1,12 +1,12 @@
 import type { PageVisit } from "./visit-page.ts";
 
-/** What the review page says of a file or folder. Its path begins at the project's folder. */
+/** Whether a file or folder travels, as the review page says. The path is relative to the project's folder. */
 export interface FilePromise {
   path: string;
   travels: boolean;
 }
 
-/** Reads the page as a person does who opens every folder: what the scans have found, and what else isn't in git. */
+/** Opens every folder on the review page, and reads what the scans have found and what else isn't in git. */
 export async function readPromise(page: PageVisit): Promise<Record<"found" | "untracked", FilePromise[]>> {
   await page.see(`(() => {
     for (;;) {

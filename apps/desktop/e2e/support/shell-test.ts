@@ -1,5 +1,5 @@
 import { inElectron } from "@orvane/shell/driver/in-electron";
 import { test as anyTest } from "vitest";
 
-/** For clients that run as installed, and computers that sleep or are locked: only our own shell has those. */
+/** A test that Electron can't run: only our own shell simulates installed clients, sleep and a locked screen. */
 export const test = anyTest.skipIf(inElectron);

@@ -1,7 +1,7 @@
 import type { Client } from "./start-client.ts";
 import type { PageVisit } from "./visit-page.ts";
 
-/** Makes Mira the person at the workbench, as an earlier sign-in would have. */
+/** Signs Mira in at the workbench, as if she had done it earlier. */
 export async function signIn({ controls, service }: Client, workbench: PageVisit): Promise<void> {
   const { token } = service.control.sessions.start("user_mira");
   await workbench.read(`import("/accounts.ts").then(({ tokenKeys }) =>

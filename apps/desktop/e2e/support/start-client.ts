@@ -12,7 +12,7 @@ export const packagedAppDir = fileURLToPath(new URL("../../build/packaged/app/",
 const routeHosts = new URL("../../../../tools/service/src/route-hosts.ts", import.meta.url);
 
 export interface ClientOptions extends Partial<DesktopOptions> {
-  /** One that runs already; by default the client gets its own, which ends with it. */
+  /** A service that runs already. By default, the client gets its own, which ends with it. */
   service?: Service;
 }
 
@@ -20,9 +20,9 @@ export interface Client extends Desktop {
   readonly service: Service;
   /** The id of the main window's page. */
   mainPage(): Promise<number>;
-  /** Waits until the workbench shows itself and gives the id of its page. */
+  /** Waits until the workbench shows itself, and resolves to the id of its page. */
   presented(): Promise<number>;
-  /** Has a page ask the client, by the objects that it finds there. */
+  /** Runs `call` in a page, with the objects that the client offers there. */
   ask<Args extends unknown[], Answer>(
     page: number,
     call: ClientCall<Args, Answer>,

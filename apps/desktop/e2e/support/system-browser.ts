@@ -5,16 +5,16 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll } from "vitest";
 import type { Client } from "./start-client.ts";
 
-/** For ORVANE_BROWSER: leaves each link in a file in the client's home folder. */
+/** A command for ORVANE_BROWSER that writes each link to a file in the client's home folder. */
 export const SYSTEM_BROWSER = `sh -c 'echo "$1" >"$(mktemp "$HOME/link-XXXXXX")"' open-link`;
 
-/** One for all links of a test file: a start costs more than all else that a test does in it. */
+/** Shared by the tests of a file, as the start of a browser takes longer than all that a test does in it. */
 let browser: Promise<Browser> | undefined;
 afterAll(async () => (await browser)?.close());
 
 const taken = new Set<string>();
 
-/** Does what a person would with the page that the client opens in the system's browser, as somebody new each time. */
+/** Acts as a person on the page that the client opens in the system's browser, each time without earlier cookies. */
 export async function inSystemBrowser(client: Client, act: (page: Page) => Promise<unknown>): Promise<void> {
   browser ??= chromium.launch({
     executablePath: findChromium(),
@@ -28,7 +28,7 @@ export async function inSystemBrowser(client: Client, act: (page: Page) => Promi
   await context.close();
 }
 
-/** Picks an account there, or "Cancel", until the browser is back at the client. */
+/** Picks an account, or "Cancel", and waits for the client's own page with this heading. */
 export const choose = (choice: string, heading: string) => async (page: Page) => {
   await page.getByText(choice).click();
   await page.getByRole("heading", { name: heading }).waitFor();

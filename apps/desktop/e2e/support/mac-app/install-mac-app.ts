@@ -7,7 +7,7 @@ import { packagedAppDir } from "../start-client.ts";
 const HELPER = fileURLToPath(new URL("updater-helper.ts", import.meta.url));
 
 export interface MacApp {
-  /** For `startClient`. */
+  /** The folder to pass to `startClient`. */
   appDir: string;
   helperPath: string;
   /** Offers an update to the client's helper. */
@@ -33,7 +33,7 @@ export async function installMacApp(folder: string): Promise<MacApp> {
 
   const helperPath = resolveDesktopUpdaterHelperExecutablePath(resourcesPath);
   await mkdir(dirname(helperPath), { recursive: true });
-  // Under its own name, as a compiled program would run.
+  // Runs under the helper's own name, as a compiled program would.
   await writeFile(helperPath, `#!/bin/bash\nexec -a "$0" "${process.execPath}" "${HELPER}" "$@"\n`);
   await chmod(helperPath, 0o755);
   return { appDir, helperPath, publish: (version) => writeFile(join(folder, "update"), version) };

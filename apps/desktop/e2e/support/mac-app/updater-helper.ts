@@ -16,7 +16,7 @@ const commands: Record<string, () => unknown> = {
   "install-ready-update": install,
   shutdown: () => process.exit(),
 };
-// Without a client it goes on, so that the next one finds it.
+// The helper keeps running without a client, so that the next client has to end it.
 setInterval(() => {}, 60_000);
 process.stdout.on("error", () => {});
 createInterface(process.stdin).on("line", (line) => commands[JSON.parse(line).command]?.());
@@ -35,7 +35,7 @@ function check({ isManual }: { isManual: boolean }): void {
     ? { type: "state", phase: "ready", checkedAtMs, updateVersion }
     : { type: "state", phase: "idle", checkedAtMs, message: isManual ? "Orvane is up to date." : null };
   say(result);
-  // It may well repeat itself.
+  // Sends the message twice, as the real helper may.
   say(result);
   say({ type: "cycle-finished", outcome: updateVersion ? "ready" : "none" });
 }
