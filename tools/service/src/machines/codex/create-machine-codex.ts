@@ -98,9 +98,10 @@ export function createMachineCodex(options: MachineCodexOptions): MachineCodex {
     const codexHome = join(disk, ".codex");
     await mkdir(codexHome, { recursive: true });
     // Agents' commands run in a login shell, which on Debian resets PATH to the system's folders.
-    await writeFile(join(disk, ".profile"), '[ -z "$MACHINE_PATH" ] || PATH="$MACHINE_PATH"\n', { flag: "wx" }).catch(
-      () => {},
-    );
+    const profile = '[ -z "$MACHINE_PATH" ] || PATH="$MACHINE_PATH"\n';
+    await writeFile(join(disk, ".profile"), profile, { flag: "wx" }).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "EEXIST") throw error;
+    });
 
     const address = `base_url = "http://127.0.0.1:${relay.port}/v1", wire_api = "responses"`;
     const provider = `{ name = "Practice", ${address}, env_http_headers = { Authorization = "PRACTICE_TOKEN" } }`;
